@@ -1,0 +1,30 @@
+import { mkdirSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+
+/** Everything the program keeps for this Windows user. */
+export function userDataFolder(): string {
+  const local = process.env.LOCALAPPDATA || join(homedir(), "AppData", "Local");
+  return join(local, "Corvane Tarnel");
+}
+
+/** A file or folder inside the user-data folder. */
+export function userDataPath(...names: string[]): string {
+  return join(userDataFolder(), ...names);
+}
+
+/** The data home that the program shares with the engine. */
+export function resolveCuaDataHome(): string {
+  return process.env.CORVANE_CUA_HOME || join(homedir(), ".corvane-cua");
+}
+
+/** The private folder for the side files of engine runs. */
+export function chartsTempDir(): string {
+  const folder = join(tmpdir(), "corvane-od-charts");
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+  } catch {
+    // The run that needs the folder reports the file it could not write.
+  }
+  return folder;
+}

@@ -1,0 +1,22 @@
+import { type Settings, SettingsSchema } from "../../shared/settings.ts";
+import { userDataPath } from "./folders.ts";
+import { jsonFile } from "./jsonFile.ts";
+
+const file = jsonFile<Settings>(() => userDataPath("settings.json"), { schema: SettingsSchema, fallback: () => ({}) });
+
+/** The settings as they stand now. Callers ask at every use and keep no copy. */
+export function getSettings(): Settings {
+  return file.read();
+}
+
+/** Each top-level key of the patch replaces that key of the stored settings as a whole. */
+export function saveSettings(patch: Settings): Settings {
+  const saved = { ...file.read(), ...patch };
+  file.write(saved);
+  return saved;
+}
+
+/** Whether remote support sees the agent's cards in screen captures. */
+export function remoteSupportShowsAgentCard(): boolean {
+  return getSettings().appearance?.remoteSupportShowsAgentCard === true;
+}

@@ -1,0 +1,33 @@
+import { z } from "zod";
+
+/**
+ * One block of the settings file. A block that does not hold what it should counts as absent and leaves the others
+ * alone; keys it does not list are kept.
+ */
+const block = <S extends z.ZodRawShape>(shape: S) => z.looseObject(shape).partial().optional().catch(undefined);
+
+export const SettingsSchema = z.looseObject({
+  appTarget: z.enum(["prod", "staging"]).optional().catch(undefined),
+  preferredAdapter: z.string().optional().catch(undefined),
+  launchAtLogin: z.boolean().optional().catch(undefined),
+  agentPointerRestore: z.boolean().optional().catch(undefined),
+  appearance: block({
+    agentOverlay: z.string(),
+    cursorRing: z.boolean(),
+    remoteSupportShowsAgentCard: z.boolean(),
+  }),
+  directDb: block({
+    writesAllowed: z.boolean(),
+    lastTestAt: z.string(),
+    patientCount: z.number(),
+  }),
+  watchtower: block({ telemetry: z.boolean(), diagnosticRecordings: z.boolean() }),
+  shadowLearning: block({ enabled: z.boolean() }),
+  teach: block({ enabled: z.boolean() }),
+  engineWarmup: block({ enabled: z.boolean() }),
+  roomListener: block({ enabled: z.boolean() }),
+  micGuard: block({ enabled: z.boolean() }),
+  taskScopes: z.record(z.string(), z.string()).optional().catch(undefined),
+});
+
+export type Settings = z.infer<typeof SettingsSchema>;
