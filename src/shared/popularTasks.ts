@@ -1,0 +1,62 @@
+/** The routine jobs that a page may ask the agent for. */
+export const POPULAR_TASK_IDS = [
+  "sync-calendar",
+  "find-overdue",
+  "find-condition",
+  "find-appointments",
+  "write-note",
+  "chart-write",
+  "open-patient",
+  "read-chart",
+  "run-skill",
+  "insurance-eligibility",
+  "claim-status",
+  "ledger-read",
+  "do-task",
+] as const;
+export type PopularTaskId = (typeof POPULAR_TASK_IDS)[number];
+
+export interface PopularTaskResult {
+  success: boolean;
+  /** A sentence for the person. */
+  detail: string;
+  taskId: PopularTaskId;
+  partial: boolean;
+  cancelled?: true;
+  cancelReason?: "user" | "teach";
+  rows?: Record<string, unknown>[];
+  rowCount?: number;
+  mode?: string;
+  skill?: { trust: string; version: number; task_signature: string } | null;
+  refusal_code?: "skill_absent";
+  skillTaskSignature?: string | null;
+  receiptId?: string | null;
+  engine?: "current";
+  expectedDate?: string;
+  observedDateLabel?: string;
+  dateVerified?: boolean;
+  scheduleReadRefusal?: ScheduleReadRefusal;
+  emptyDay?: "confirmed" | "unconfirmed";
+  emptyDayChoice?: unknown;
+}
+
+/** Why the appointments seen on screen were withheld as unreadable. */
+export interface ScheduleReadRefusal {
+  refused: true;
+  reason: "capture_too_wide" | "text_illegible" | "grid_not_found" | "schedule_too_narrow";
+  captureWidth: number | null;
+  downsampleRatio: number | null;
+}
+
+/** One event of a running job, for the page that started it. */
+export type PopularTaskDelta = { runId: string } & (
+  | { kind: "status"; text: string }
+  | { kind: "done"; success: boolean }
+  | { kind: "paused" | "resumed" | "question_resolved" }
+  | { kind: "question"; question: string; options: string[] }
+  | { kind: "step"; n: number; phase: "start" | "title"; title?: string }
+  | { kind: "step"; n: number; phase: "end"; title?: string; outcome?: StepOutcomeKind; summary?: string }
+  | { kind: "thought"; text: string }
+);
+
+export type StepOutcomeKind = "ok" | "failed" | "skipped" | "held";
