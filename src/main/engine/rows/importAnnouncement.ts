@@ -1,0 +1,69 @@
+import type { ImportAnnouncement } from "../../../shared/schedule.ts";
+import { isEngineRow } from "./engineRow.ts";
+
+interface ScheduleImport {
+  rows?: unknown[];
+  /** The appointments now cached for the day. */
+  cachedCount: number;
+  success: boolean;
+  partial: boolean;
+  cancelled: boolean;
+  /** "YYYY-MM-DD" */
+  runDate: string;
+}
+
+export function buildImportAnnouncement(run: ScheduleImport): ImportAnnouncement {
+  return {
+    count: run.cachedCount,
+    partial: run.partial,
+    finished: run.success && !run.cancelled && !run.partial,
+    day: run.runDate,
+    patientRows: countPatientRows(run.rows),
+  };
+}
+
+export function countPatientRows(rows: unknown[] | undefined): number {
+  return rows?.filter(isPatientRow).length ?? 0;
+}
+
+/** Whether a schedule row names a patient: grids also show closures, blocked time, holidays and free slots as rows. */
+export function isPatientRow(row: unknown): boolean {
+  if (!isEngineRow(row) || row.tbl === "appt_identity" || typeof row.patient_name !== "string") return false;
+  const name = row.patient_name.trim().replace(/\s+/g, " ").toLowerCase();
+  return name !== "" && !NOT_A_PATIENT.some((label) => label.test(name));
+}
+
+/** A label stands alone or before a remark: "Lunch", "Lunch: staff", "Lunch - all", but not "Lunchbox" or "Lunch-Smith". */
+const LABEL_END = "\\s*(?:$|[:([]|[-–—](?!\\p{L}))";
+
+const BLOCKED_TIME = [
+  "block(?:ed)?(?: (?:time|off|out))?",
+  "block-?out",
+  "(?:stat(?:utory)? )?holiday",
+  "lunch",
+  "meeting",
+  "vacation",
+  "out of (?:the )?office",
+  "no appointments?",
+  "cong[ée]",
+  "f[ée]ri[ée]",
+  "fermée?",
+].join("|");
+
+const HOLIDAY = [
+  "thanksgiving(?: day)?",
+  "christmas(?: day| eve)?",
+  "stat(?:utory)? holiday",
+  "statutory",
+  "action de gr[âa]ce",
+  "no[ëe]l",
+].join("|");
+
+const NOT_A_PATIENT = [
+  /\b(?:aucun patient|no patient|non assign)/,
+  /^[-–—]/,
+  /^(?:(?:the )?(?:office|clinic|practice) )?closed(?!\p{L})/u,
+  /^(?:l[ea] )?(?:bureau|cabinet|clinique) fermée?(?!\p{L})/u,
+  new RegExp(`^(?:${BLOCKED_TIME})${LABEL_END}`, "u"),
+  new RegExp(`^(?:${HOLIDAY})[ .!:;,]*$`, "u"),
+];
