@@ -22,12 +22,71 @@ export function toFailureCode(value: unknown): FailureCode {
   return FAILURE_CODES.find((code) => code === value) ?? "unknown";
 }
 
+export const FAILURE_DETAIL_MAX = 160;
+
 export const cuaFailureSchema = z.object({
   code: z.enum(FAILURE_CODES),
   step: z.int().min(1).max(999).nullable(),
-  detail: z.string().max(160),
+  detail: z.string().max(FAILURE_DETAIL_MAX),
 });
 export type CuaFailure = z.infer<typeof cuaFailureSchema>;
+
+/** The failure record in whatever the engine or a stored file holds; null when there is none. */
+export function coerceFailure(value: unknown): CuaFailure | null {
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return null;
+  const { code, step, detail } = value as Record<string, unknown>;
+  return makeFailure(code, step, detail);
+}
+
+export function makeFailure(code: unknown, step: unknown, detail: unknown): CuaFailure {
+  const n = toWholeNumber(step) ?? 0;
+  return { code: toFailureCode(code), step: n >= 1 && n <= 999 ? n : null, detail: scrubFailureDetail(detail) };
+}
+
+/** One short line without control characters. */
+export function scrubFailureDetail(value: unknown): string {
+  if (typeof value !== "string") return "";
+  return value
+    .replace(/[\p{Cc}\s]+/gu, " ")
+    .trim()
+    .slice(0, FAILURE_DETAIL_MAX);
+}
+
+const CODE_OF_INCIDENT = new Map<string, FailureCode>([
+  ["skill_absent", "skill_absent"],
+  ["timeout", "timeout"],
+  ["budget_abort", "budget_exhausted"],
+  ["budget_exhausted", "budget_exhausted"],
+  ["killed", "user_cancelled"],
+  ["cancelled", "user_cancelled"],
+  ["user_cancelled", "user_cancelled"],
+  ["pms_window_closed", "pms_not_running"],
+  ["schedule_window_absent", "pms_not_running"],
+  ["pms_not_running", "pms_not_running"],
+  ["cua_unavailable", "pms_not_running"],
+  ["foreground_contention", "unexpected_window"],
+  ["unexpected_window", "unexpected_window"],
+  ["consent_off", "consent_off"],
+  ["clinic_config_handoff", "clinic_config_handoff"],
+  ["anchor_not_found", "anchor_not_found"],
+  ["pms_dialog", "pms_dialog"],
+  ["verifier_failed", "verifier_failed"],
+]);
+
+/** What an incident's codes say of a run that left no failure record of its own. */
+export function failureCodeFromWatchtower(incident: {
+  errorCode?: string | null;
+  refusalCode?: string | null;
+}): FailureCode {
+  if (incident.refusalCode === "skill_absent") return "skill_absent";
+  return CODE_OF_INCIDENT.get(incident.errorCode ?? "") ?? "unknown";
+}
+
+/** A whole number of 0 or more, also as text of 1 to 6 digits. */
+export function toWholeNumber(value: unknown): number | null {
+  if (typeof value === "number") return Number.isSafeInteger(value) && value >= 0 ? value : null;
+  return typeof value === "string" && /^\d{1,6}$/.test(value) ? Number(value) : null;
+}
 
 /** What a run-failed notice to the web app calls the failure. */
 export const CUA_TICKET_ERROR_CODES = [
