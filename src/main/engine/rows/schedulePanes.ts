@@ -1,0 +1,38 @@
+import type { ScheduleReadRefusal } from "../../../shared/popularTasks.ts";
+import type { ParsedSchedule } from "./scheduleSidecar.ts";
+
+/** What a walk's last pane says to the person. */
+export interface PaneText {
+  headline: string;
+  detail: string;
+}
+
+export function emptyDayPane(displayName: string, observedDate: string | null): PaneText {
+  const day = observedDate && observedDate !== "?" ? observedDate : "today";
+  return {
+    headline: "No appointments scheduled",
+    detail: `${displayName} has nothing booked for ${day}, so there was nothing to import. Your calendar is up to date.`,
+  };
+}
+
+export function chartWalkSuccessPane(patientCount: number, schedule: ParsedSchedule, pmsDisplayName: string): PaneText {
+  const imported = `${patientCount} ${patientCount === 1 ? "patient" : "patients"} imported into Corvane.`;
+  const refusal = describeScheduleRefusal(schedule.scheduleReadRefusal, pmsDisplayName);
+  return refusal
+    ? { headline: "Patients imported — today's schedule was not", detail: `${imported} ${refusal}` }
+    : { headline: "Successfully completed automation", detail: imported };
+}
+
+/** Why today's appointments were withheld and what to do about it; empty when they were not. */
+export function describeScheduleRefusal(refusal: ScheduleReadRefusal | null, pmsDisplayName: string): string {
+  if (!refusal) return "";
+  const narrower = `Make the ${pmsDisplayName} window narrower (or move it to one screen) and run the import again.`;
+  const because = {
+    capture_too_wide: `the ${pmsDisplayName} window is too wide to read at this size, so the agent could not vouch for a single row. ${narrower}`,
+    grid_not_found:
+      "the agent couldn't find the appointment grid on screen. Open the schedule view and run the import again.",
+    schedule_too_narrow: `the schedule columns are too narrow to read at this window size. Widen the ${pmsDisplayName} window (or maximize it) and run the import again.`,
+    text_illegible: `the agent could not read the appointment grid clearly enough to trust what it saw. ${narrower}`,
+  };
+  return `Today's appointments were NOT imported: ${because[refusal.reason]}`;
+}
