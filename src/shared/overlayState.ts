@@ -1,4 +1,5 @@
 import type { LaneChip } from "./lane.ts";
+import type { MicIssueKind } from "./micIssue.ts";
 import type { StepOutcome } from "./stepOutcome.ts";
 
 /** What an owner of the overlay asks it to show. */
@@ -8,6 +9,8 @@ export type OverlayState = RunningState | QuestionState | ErrorState | SuccessSt
 export type PaintedOverlayState = OverlayState & {
   chrome: OverlayChrome;
   glass: "blur" | "frost";
+  /** A first picture of the screen is on its way. */
+  glassSeed?: true;
 };
 
 /** A card at the bottom of the screen, or a frame around the whole display. */
@@ -126,7 +129,7 @@ export interface RecordingState {
   /** What was recorded before `runningSinceMs`. */
   recordedMs?: number;
   runningSinceMs?: number | null;
-  micIssue?: "no-input" | "noise" | "no-speech" | null;
+  micIssue?: MicIssueKind | null;
   hearing?: boolean;
 }
 
