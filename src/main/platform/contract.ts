@@ -1,0 +1,134 @@
+/** A window handle as the decimal text of its signed value, so that two of them compare as text. "0" is no window. */
+export type WindowHandle = string;
+
+/** In physical screen pixels. */
+export interface ScreenRect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface TitledWindow {
+  hwnd: WindowHandle;
+  title: string;
+  pid: number;
+  /** The executable's file name in lower case, such as "opendental.exe"; null when Windows won't tell. */
+  exe: string | null;
+  className: string;
+  visible: boolean;
+  minimised: boolean;
+  /** False while the window leaves its messages lying: whoever waits for it hangs too. */
+  responding: boolean;
+  rect: ScreenRect | null;
+}
+
+export interface ForegroundOwner {
+  hwnd: WindowHandle;
+  pid: number;
+  exe: string | null;
+}
+
+export interface RunningProcess {
+  pid: number;
+  parentPid: number;
+  /** The executable's file name, as Windows writes it. */
+  exe: string;
+}
+
+export interface BrowserWindow {
+  hwnd: WindowHandle | null;
+  title: string;
+  /** What stands in the window's edit fields, the address bar among them. */
+  urls: string[];
+}
+
+/** What a person, or a program, does with keyboard and mouse, in whichever window. Escape is key code 1. */
+export type InputEvent =
+  { kind: "key"; keycode: number } | { kind: "button" } | { kind: "wheel" } | { kind: "move"; x: number; y: number };
+
+/** A secret is one text under one account name. Each call throws when the store itself refuses. */
+export interface CredentialStore {
+  read(account: string): string | null;
+  write(account: string, secret: string): void;
+  /** Whether there was one. */
+  delete(account: string): boolean;
+}
+
+export interface RegistryQuery {
+  /** One value's name, "" for the key's default value; without it everything under the key, subkeys included. */
+  value?: string;
+  timeoutMs: number;
+}
+
+export interface PowerShellRun {
+  /** Reaches the script as environment variables: what comes from outside never becomes script text. */
+  inputs?: Record<string, string>;
+  timeoutMs: number;
+  maxOutputBytes?: number;
+}
+
+/**
+ * All that the program asks of Windows. Win32 answers it on a workstation, the practice's desktop in memory in
+ * development and tests. Where neither is there, every answer is the one of an empty desktop. Nothing here throws,
+ * except the credential store and PowerShell.
+ */
+export interface Desktop {
+  /** Whether windows can be seen and moved here at all. */
+  readonly available: boolean;
+
+  /** The visible top-level windows that have a title, topmost first. */
+  enumVisibleTitledWindows(): TitledWindow[];
+  /** Any one window, with or without a title; null when there is none of that handle. */
+  findWindow(hwnd: WindowHandle): TitledWindow | null;
+  /** The top-level windows of the browsers with their addresses; slow, and empty on any failure. */
+  enumerateChromiumBrowserWindows(): Promise<BrowserWindow[]>;
+
+  getForegroundWindow(): WindowHandle;
+  /** Whether the window holds the foreground afterwards. */
+  setForeground(hwnd: WindowHandle): boolean;
+  /** The same, while this program's input is tied to that of the program in front, which Windows lets pass more often. */
+  setForegroundAttached(hwnd: WindowHandle): boolean;
+  /** "showInactive" shows, or restores from minimised, and leaves the keyboard where it is. */
+  showWindow(hwnd: WindowHandle, how: "maximise" | "restore" | "showInactive"): void;
+
+  /** The next top-level window below, or the topmost one when asked without a handle; "0" at the end. */
+  windowBelow(hwnd: WindowHandle | null): WindowHandle;
+  windowAbove(hwnd: WindowHandle): WindowHandle;
+  /** Puts a window right below another one, or in the topmost band when `after` is "-1", without moving, sizing or activating it. */
+  placeBelow(hwnd: WindowHandle, after: WindowHandle): boolean;
+  className(hwnd: WindowHandle): string;
+  isVisible(hwnd: WindowHandle): boolean | null;
+  /** Whether the window is there and yet not drawn. */
+  isCloaked(hwnd: WindowHandle): boolean;
+  windowRect(hwnd: WindowHandle): ScreenRect | null;
+  extendedStyle(hwnd: WindowHandle): number | null;
+  setExtendedStyle(hwnd: WindowHandle, style: number): boolean;
+  /** 0x11 keeps a window out of screen captures; null when it can't be read. */
+  displayAffinity(hwnd: WindowHandle): number | null;
+  /** Shows and hides the window without an animation from now on. */
+  disableTransitions(hwnd: WindowHandle): void;
+
+  /** How long ago the last input was, and whether it was this program's own keystroke. */
+  lastInputAge(): { ms: number; ours: boolean } | null;
+  /** Presses the virtual keys in order and releases them in reverse: one chord. */
+  pressChord(virtualKeys: readonly number[]): boolean;
+  /** Lets go of modifier keys and mouse buttons that someone left pressed. */
+  releaseHeldInput(): void;
+  /** Hears keyboard and mouse in all windows until the answer is called. */
+  hearInput(listener: (event: InputEvent) => void): () => void;
+  /** Hides or shows the system's mouse pointer; whether that worked. */
+  showSystemCursor(shown: boolean): boolean;
+
+  /** Starts no process; null when the list can't be had. */
+  processes(): RunningProcess[] | null;
+  processPath(pid: number): string | null;
+  /** Ends a process and all it started, at once; whether it was found. */
+  killTree(pid: number): boolean;
+
+  /** What `reg.exe query` prints, also when it stopped half-way; null when there is nothing. */
+  queryRegistry(key: string, query: RegistryQuery): Promise<string | null>;
+  /** The output of a fixed script. Rejects when it can't start, fails, or passes its time limit. */
+  runPowerShell(script: string, run: PowerShellRun): Promise<string>;
+  readonly credentials: CredentialStore;
+}
