@@ -1,0 +1,57 @@
+type JsonObject = Record<string, unknown>;
+
+/** A chatty engine without a result must not hold up the program. */
+const MAX_CHARACTERS_SEARCHED = 50_000_000;
+
+/** An engine command's result: the last complete JSON object on its standard output. */
+export function parseLastJsonObject(stdout: string): JsonObject | null {
+  let searched = 0;
+  let end = stdout.lastIndexOf("}");
+  while (end >= 0 && searched < MAX_CHARACTERS_SEARCHED) {
+    const start = openingBrace(stdout, end);
+    const object = start >= 0 ? toObject(stdout.slice(start, end + 1)) : null;
+    if (object) return object;
+    searched += end - start;
+    end = end === 0 ? -1 : stdout.lastIndexOf("}", end - 1);
+  }
+  return null;
+}
+
+/** The result of the commands that print nothing but it: everything from the first opening to the last closing brace. */
+export function parseWholeJsonObject(stdout: string): JsonObject | null {
+  const start = stdout.indexOf("{");
+  return start < 0 ? null : toObject(stdout.slice(start, stdout.lastIndexOf("}") + 1));
+}
+
+/** Looks left from a closing brace for its partner; -1 when there is none. */
+function openingBrace(text: string, end: number): number {
+  let depth = 0;
+  let inString = false;
+  for (let at = end; at >= 0; at -= 1) {
+    const char = text[at];
+    if (char === '"') {
+      if (!inString || !isEscaped(text, at)) inString = !inString;
+    } else if (!inString && char === "}") {
+      depth += 1;
+    } else if (!inString && char === "{") {
+      depth -= 1;
+      if (depth === 0) return at;
+    }
+  }
+  return -1;
+}
+
+function isEscaped(text: string, at: number): boolean {
+  let backslashes = 0;
+  while (text[at - 1 - backslashes] === "\\") backslashes += 1;
+  return backslashes % 2 === 1;
+}
+
+function toObject(text: string): JsonObject | null {
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonObject) : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,37 @@
+import { shownText } from "./taggedLine.ts";
+
+const THOUGHTS_MAX = 2000;
+
+/** What a person reads for a line of the engine; null for everything that isn't meant for people. */
+export function translateLine(line: string): string | null {
+  const text = line.trim();
+  return text.startsWith("[thought] ") ? shownText(text.slice("[thought] ".length)) || null : null;
+}
+
+/** The thoughts so far with the line's sentence on a new line; the oldest lines go first. */
+export function accumulateThoughts(previous: string, line: string): string {
+  const sentence = translateLine(line);
+  if (!sentence) return previous;
+  const text = previous ? `${previous}\n${sentence}` : sentence;
+  if (text.length <= THOUGHTS_MAX) return text;
+  const newest = text.slice(-THOUGHTS_MAX);
+  return newest.slice(newest.indexOf("\n") + 1);
+}
+
+/** The engine's account of a failure in words for the clinic. `mayHaveWritten` is false for runs that only read. */
+export function publicFailureDetail(detail: string, mayHaveWritten = true): string | null {
+  const text = detail.trim();
+  if (!text) return null;
+  const [, done, total] = /\breplay: (\d+)\/(\d+) patients\b/.exec(text) ?? [];
+  if (done && total) return `${done} of ${total} patients were imported before the agent stopped.`;
+  if (!INTERNAL_MARKERS.some((marker) => marker.test(text))) return text;
+  const stopped = "The agent hit a problem it couldn't recover from and stopped safely.";
+  return mayHaveWritten ? stopped : `${stopped} Nothing was changed in your practice software.`;
+}
+
+const INTERNAL_MARKERS = [
+  /^\[[\w.:-]+\]/, // a leading tag
+  /Traceback \(most recent call last\)|^\s*File ".+", line \d+/m,
+  /[{[]\s*"|\{\s*'|^\s*\{.*:.*\}\s*$/, // JSON
+  /\b\w+=\d+\b/, // counters
+];
