@@ -115,8 +115,8 @@ export interface Desktop {
   pressChord(virtualKeys: readonly number[]): boolean;
   /** Lets go of modifier keys and mouse buttons that someone left pressed. */
   releaseHeldInput(): void;
-  /** Hears keyboard and mouse in all windows until the answer is called. */
-  hearInput(listener: (event: InputEvent) => void): () => void;
+  /** Hears keyboard and mouse in all windows until the answer is called; null where they can't be heard. */
+  hearInput(listener: (event: InputEvent) => void): (() => void) | null;
   /** Hides or shows the system's mouse pointer; whether that worked. */
   showSystemCursor(shown: boolean): boolean;
 

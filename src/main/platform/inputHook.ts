@@ -1,25 +1,35 @@
 import { createRequire } from "node:module";
+import { log, messageOf } from "../base/log.ts";
 import type { InputEvent } from "./contract.ts";
 
 const listeners = new Set<(event: InputEvent) => void>();
 let hook: typeof import("uiohook-napi").uIOhook | null = null;
 
-/** One hook serves every listener; it runs while there is one. */
-export function hearGlobalInput(listener: (event: InputEvent) => void): () => void {
+/** One hook serves every listener; it runs while there is one. Null when it can't run here. */
+export function hearGlobalInput(listener: (event: InputEvent) => void): (() => void) | null {
+  if (listeners.size === 0 && !startHook()) return null;
   // The same function may listen twice; each of its places in the set is its own.
   const place = (event: InputEvent) => listener(event);
   listeners.add(place);
-  if (listeners.size === 1) startHook();
   return () => {
     if (listeners.delete(place) && listeners.size === 0) hook?.stop();
   };
 }
 
-function startHook(): void {
-  // Without a display the hook's start ends the whole process, and no catch helps.
-  if (process.platform !== "win32" && !process.env.DISPLAY) return;
-  hook ??= openHook();
-  hook.start();
+let told = false;
+
+function startHook(): boolean {
+  try {
+    // Without a display the hook's start ends the whole process, and no catch helps.
+    if (process.platform !== "win32" && !process.env.DISPLAY) throw new Error("there is no display");
+    hook ??= openHook();
+    hook.start();
+    return true;
+  } catch (error) {
+    if (!told) log("input", `keyboard and mouse can't be heard: ${messageOf(error)}`);
+    told = true;
+    return false;
+  }
 }
 
 function openHook() {
