@@ -1,0 +1,45 @@
+import type { z } from "zod";
+import { adapterChannels } from "./adapters.ts";
+import { askAnythingChannels, doctorChannels } from "./assistants.ts";
+import { automationChannels, scribeChannels, sideCardChannels } from "./automation.ts";
+import type { EventChannel, NoticeChannel, RequestChannel } from "./channel.ts";
+import { directDbChannels } from "./directDb.ts";
+import { fleetChannels, learningChannels, preferenceChannels } from "./learning.ts";
+import { programChannels } from "./program.ts";
+import { roomChannels } from "./room.ts";
+import { updateChannels } from "./updates.ts";
+import { watchtowerChannels } from "./watchtower.ts";
+
+/** Every road between the pages and the program. */
+export const IPC = {
+  ...programChannels,
+  ...adapterChannels,
+  ...directDbChannels,
+  ...automationChannels,
+  ...scribeChannels,
+  ...sideCardChannels,
+  ...watchtowerChannels,
+  ...doctorChannels,
+  ...askAnythingChannels,
+  ...preferenceChannels,
+  ...fleetChannels,
+  ...learningChannels,
+  ...roomChannels,
+  ...updateChannels,
+};
+
+type Named<K extends string> = Extract<(typeof IPC)[keyof typeof IPC], { kind: K }>;
+type OfName<C, N> = C extends { name: N } ? C : never;
+
+export type RequestName = Named<"request">["name"];
+export type NoticeName = Named<"notice">["name"];
+export type EventName = Named<"event">["name"];
+
+/** What a page sends on a channel, before it is checked. */
+export type SentOn<N extends RequestName | NoticeName> =
+  OfName<Named<"request" | "notice">, N> extends RequestChannel<N, infer S> | NoticeChannel<N, infer S>
+    ? z.input<S>
+    : never;
+export type AnswerOn<N extends RequestName> =
+  OfName<Named<"request">, N> extends { answer?: infer A } ? Exclude<A, undefined> : never;
+export type PayloadOn<N extends EventName> = OfName<Named<"event">, N> extends EventChannel<N, infer P> ? P : never;
