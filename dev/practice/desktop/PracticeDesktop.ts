@@ -1,0 +1,348 @@
+import type {
+  BrowserWindow,
+  Desktop,
+  InputEvent,
+  PowerShellRun,
+  RegistryQuery,
+  RunningProcess,
+  ScreenRect,
+  TitledWindow,
+  WindowHandle,
+} from "../../../src/main/platform/contract.ts";
+import { credentialsInMemory } from "../../../src/main/platform/emptyDesktop.ts";
+import { hearGlobalInput } from "../../../src/main/platform/inputHook.ts";
+
+const topmost = 0x8;
+
+interface PracticeWindow extends Omit<TitledWindow, "exe"> {
+  cloaked: boolean;
+  extendedStyle: number;
+  affinity: number;
+}
+
+export interface NewWindow {
+  title: string;
+  /** The program that shows it, started when it doesn't run yet. */
+  exe?: string;
+  /** In place of `exe`: a process that runs already, this program's own included. */
+  pid?: number;
+  className?: string;
+  rect?: ScreenRect;
+  topmost?: boolean;
+}
+
+type WindowChange = Partial<
+  Pick<
+    PracticeWindow,
+    "title" | "className" | "rect" | "visible" | "minimised" | "responding" | "cloaked" | "affinity" | "extendedStyle"
+  >
+>;
+
+/** What a program must do to get the foreground; each step includes the ones before it. */
+export type ForegroundGuard = "open" | "needsAltTap" | "needsAttachedInput" | "closed";
+
+/**
+ * A desktop in memory. The program asks it what it would ask of Windows; a test, or whoever tries the program out,
+ * opens windows, starts processes and acts as the person at the workstation. Everything a test calls takes and answers
+ * plain data, so that it works from another process as well.
+ */
+export class PracticeDesktop implements Desktop {
+  readonly available = true;
+  readonly credentials = credentialsInMemory();
+
+  /** Topmost first. */
+  #windows: PracticeWindow[] = [];
+  #processes: (RunningProcess & { path: string })[] = [];
+  #nextHandle = 0x10010;
+  /** Above every real process id, so that nothing here is taken for a real process. */
+  #nextPid = 10_000_000;
+  #foreground: WindowHandle = "0";
+  #guard: ForegroundGuard = "open";
+  #altTapped = false;
+  #lastInput = { at: Date.now() - 3_600_000, ours: false };
+  #chords: { hwnd: WindowHandle; keys: number[] }[] = [];
+  #listeners = new Set<(event: InputEvent) => void>();
+  #cursorShown = true;
+  #registry = new Map<string, string>();
+  #browserWindows: BrowserWindow[] = [];
+  #scriptAnswers: { part: string; output: string }[] = [];
+
+  // What a test does.
+
+  openWindow({ title, exe = "notepad.exe", pid, className = "Window", rect, topmost: onTop }: NewWindow): WindowHandle {
+    const hwnd = String(this.#nextHandle);
+    this.#nextHandle += 2;
+    const owner = pid ?? this.#processes.find((running) => running.exe === exe)?.pid ?? this.startProcess({ exe });
+    this.#insertOnTop({
+      hwnd,
+      title,
+      pid: owner,
+      className,
+      rect: rect ?? { x: 0, y: 0, width: 1280, height: 800 },
+      visible: true,
+      minimised: false,
+      responding: true,
+      cloaked: false,
+      extendedStyle: onTop ? topmost : 0,
+      affinity: 0,
+    });
+    return hwnd;
+  }
+
+  changeWindow(hwnd: WindowHandle, change: WindowChange): void {
+    Object.assign(this.#mustFind(hwnd), change);
+  }
+
+  closeWindow(hwnd: WindowHandle): void {
+    this.#windows = this.#windows.filter((window) => window.hwnd !== hwnd);
+    if (this.#foreground === hwnd) this.#foreground = "0";
+  }
+
+  startProcess({
+    exe,
+    path = `C:\\Program Files\\${exe}`,
+    parentPid = 4,
+  }: {
+    exe: string;
+    path?: string;
+    parentPid?: number;
+  }): number {
+    const pid = this.#nextPid;
+    this.#nextPid += 1;
+    this.#processes.push({ pid, parentPid, exe, path });
+    return pid;
+  }
+
+  endProcess(pid: number): void {
+    this.#processes = this.#processes.filter((running) => running.pid !== pid);
+    for (const window of this.#windows.filter((each) => each.pid === pid)) this.closeWindow(window.hwnd);
+  }
+
+  /** The person brings a window forward; no guard holds them back. */
+  personFocuses(hwnd: WindowHandle): void {
+    this.#bringForward(this.#mustFind(hwnd));
+    this.personActs({ kind: "button" });
+  }
+
+  personActs(event: InputEvent): void {
+    this.#lastInput = { at: Date.now(), ours: false };
+    for (const listener of this.#listeners) listener(event);
+  }
+
+  /** Nobody has touched keyboard or mouse for this long. */
+  personIdleFor(ms: number): void {
+    this.#lastInput = { at: Date.now() - ms, ours: false };
+  }
+
+  guardForeground(guard: ForegroundGuard): void {
+    this.#guard = guard;
+  }
+
+  /** The chords that the program pressed, with the window that was in front. */
+  chordsPressed(): { hwnd: WindowHandle; keys: number[] }[] {
+    return this.#chords;
+  }
+
+  cursorShown(): boolean {
+    return this.#cursorShown;
+  }
+
+  /** What `reg.exe query` prints for a key, or for one value of it ("" is the default value). */
+  setRegistry(key: string, output: string, value?: string): void {
+    this.#registry.set(registryEntry(key, value), output);
+  }
+
+  setBrowserWindows(windows: BrowserWindow[]): void {
+    this.#browserWindows = windows;
+  }
+
+  /** What PowerShell prints for a script that contains this text. */
+  answerScript(part: string, output: string): void {
+    this.#scriptAnswers.unshift({ part, output });
+  }
+
+  // What the program asks.
+
+  enumVisibleTitledWindows(): TitledWindow[] {
+    return this.#windows.filter((window) => window.visible && window.title !== "").map((window) => this.#seen(window));
+  }
+
+  findWindow(hwnd: WindowHandle): TitledWindow | null {
+    const window = this.#find(hwnd);
+    return window ? this.#seen(window) : null;
+  }
+
+  async enumerateChromiumBrowserWindows(): Promise<BrowserWindow[]> {
+    return this.#browserWindows;
+  }
+
+  getForegroundWindow(): WindowHandle {
+    return this.#foreground;
+  }
+
+  setForeground(hwnd: WindowHandle): boolean {
+    return this.#takeForeground(hwnd, this.#guard === "open" || (this.#guard === "needsAltTap" && this.#altTapped));
+  }
+
+  setForegroundAttached(hwnd: WindowHandle): boolean {
+    return this.#takeForeground(hwnd, this.#guard !== "closed");
+  }
+
+  showWindow(hwnd: WindowHandle, how: "maximise" | "restore" | "showInactive"): void {
+    const window = this.#find(hwnd);
+    if (!window) return;
+    window.visible = true;
+    window.minimised = false;
+    if (how !== "showInactive") this.#bringForward(window);
+  }
+
+  windowBelow(hwnd: WindowHandle | null): WindowHandle {
+    const at = hwnd === null ? 0 : this.#placeOf(hwnd) + 1;
+    return this.#windows[at]?.hwnd ?? "0";
+  }
+
+  windowAbove(hwnd: WindowHandle): WindowHandle {
+    return this.#windows[this.#placeOf(hwnd) - 1]?.hwnd ?? "0";
+  }
+
+  placeBelow(hwnd: WindowHandle, after: WindowHandle): boolean {
+    const window = this.#find(hwnd);
+    const above = this.#find(after);
+    if (!window || (!above && after !== "-1")) return false;
+    this.#windows = this.#windows.filter((each) => each !== window);
+    if (after === "-1" || (above && above.extendedStyle & topmost)) window.extendedStyle |= topmost;
+    this.#windows.splice(above ? this.#placeOf(after) + 1 : 0, 0, window);
+    return true;
+  }
+
+  className(hwnd: WindowHandle): string {
+    return this.#find(hwnd)?.className ?? "";
+  }
+
+  isVisible(hwnd: WindowHandle): boolean | null {
+    return this.#find(hwnd)?.visible ?? false;
+  }
+
+  isCloaked(hwnd: WindowHandle): boolean {
+    return this.#find(hwnd)?.cloaked ?? false;
+  }
+
+  windowRect(hwnd: WindowHandle): ScreenRect | null {
+    return this.#find(hwnd)?.rect ?? null;
+  }
+
+  extendedStyle(hwnd: WindowHandle): number | null {
+    return this.#find(hwnd)?.extendedStyle ?? null;
+  }
+
+  setExtendedStyle(hwnd: WindowHandle, style: number): boolean {
+    const window = this.#find(hwnd);
+    if (window) window.extendedStyle = style;
+    return window !== undefined;
+  }
+
+  displayAffinity(hwnd: WindowHandle): number | null {
+    return this.#find(hwnd)?.affinity ?? null;
+  }
+
+  disableTransitions(): void {}
+
+  lastInputAge(): { ms: number; ours: boolean } {
+    return { ms: Math.max(0, Date.now() - this.#lastInput.at), ours: this.#lastInput.ours };
+  }
+
+  pressChord(virtualKeys: readonly number[]): boolean {
+    const alt = 0x12;
+    this.#altTapped = virtualKeys.length === 1 && virtualKeys[0] === alt;
+    this.#chords.push({ hwnd: this.#foreground, keys: [...virtualKeys] });
+    this.#lastInput = { at: Date.now(), ours: true };
+    return true;
+  }
+
+  releaseHeldInput(): void {}
+
+  hearInput(listener: (event: InputEvent) => void): () => void {
+    const place = (event: InputEvent) => listener(event);
+    this.#listeners.add(place);
+    const stopHook = hearGlobalInput(listener);
+    return () => {
+      this.#listeners.delete(place);
+      stopHook?.();
+    };
+  }
+
+  showSystemCursor(shown: boolean): boolean {
+    this.#cursorShown = shown;
+    return true;
+  }
+
+  processes(): RunningProcess[] {
+    return this.#processes.map(({ pid, parentPid, exe }) => ({ pid, parentPid, exe }));
+  }
+
+  processPath(pid: number): string | null {
+    return this.#processes.find((running) => running.pid === pid)?.path ?? null;
+  }
+
+  killTree(pid: number): boolean {
+    if (!this.#processes.some((running) => running.pid === pid)) return false;
+    const children = this.#processes.filter((running) => running.parentPid === pid);
+    this.endProcess(pid);
+    for (const child of children) this.killTree(child.pid);
+    return true;
+  }
+
+  async queryRegistry(key: string, { value }: RegistryQuery): Promise<string | null> {
+    return this.#registry.get(registryEntry(key, value)) ?? null;
+  }
+
+  async runPowerShell(script: string, _run: PowerShellRun): Promise<string> {
+    const answer = this.#scriptAnswers.find(({ part }) => script.includes(part));
+    if (!answer) throw new Error("The practice's desktop has no answer for this PowerShell script");
+    return answer.output;
+  }
+
+  #find(hwnd: WindowHandle): PracticeWindow | undefined {
+    return this.#windows.find((window) => window.hwnd === hwnd);
+  }
+
+  #mustFind(hwnd: WindowHandle): PracticeWindow {
+    const window = this.#find(hwnd);
+    if (!window) throw new Error(`The practice's desktop has no window ${hwnd}`);
+    return window;
+  }
+
+  #placeOf(hwnd: WindowHandle): number {
+    const place = this.#windows.findIndex((window) => window.hwnd === hwnd);
+    return place === -1 ? Number.POSITIVE_INFINITY : place;
+  }
+
+  #seen({ cloaked, extendedStyle, affinity, ...window }: PracticeWindow): TitledWindow {
+    const exe = this.#processes.find((running) => running.pid === window.pid)?.exe.toLowerCase() ?? null;
+    return { ...window, exe };
+  }
+
+  #takeForeground(hwnd: WindowHandle, allowed: boolean): boolean {
+    const window = this.#find(hwnd);
+    if (window && allowed) this.#bringForward(window);
+    return this.#foreground === hwnd;
+  }
+
+  #bringForward(window: PracticeWindow): void {
+    this.#foreground = window.hwnd;
+    this.#altTapped = false;
+    this.#windows = this.#windows.filter((each) => each !== window);
+    this.#insertOnTop(window);
+  }
+
+  /** On top of its own band: windows that always stay on top lie above all others. */
+  #insertOnTop(window: PracticeWindow): void {
+    const under =
+      window.extendedStyle & topmost ? 0 : this.#windows.findIndex((each) => !(each.extendedStyle & topmost));
+    this.#windows.splice(under === -1 ? this.#windows.length : under, 0, window);
+  }
+}
+
+function registryEntry(key: string, value?: string): string {
+  return `${key.toLowerCase()}\n${value?.toLowerCase() ?? "*"}`;
+}

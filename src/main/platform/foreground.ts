@@ -1,0 +1,45 @@
+import type { WindowHandle } from "./contract.ts";
+import { desktop } from "./desktop.ts";
+
+const altKey = 0x12;
+
+export interface ForegroundClimb {
+  /** Whether the window holds the foreground now. */
+  ok: boolean;
+  /** The last rung that was tried. */
+  method: "plain" | "unlock-alt" | "attach-input" | null;
+}
+
+/**
+ * Brings a window to the front. Windows refuses that to a program that isn't in front itself; each rung is a stronger
+ * way of asking, and `mayGoOn` is heard before each.
+ */
+export function forceForeground(hwnd: WindowHandle, mayGoOn = () => true, { noKeys = false } = {}): ForegroundClimb {
+  const climb: ForegroundClimb = { ok: false, method: null };
+  const rungs = [
+    { method: "plain", ask: () => desktop().setForeground(hwnd) },
+    { method: "unlock-alt", ask: () => desktop().pressChord([altKey]) && desktop().setForeground(hwnd), keys: true },
+    { method: "attach-input", ask: () => desktop().setForegroundAttached(hwnd) },
+  ] as const;
+  for (const { method, ask, ...rung } of rungs) {
+    if ("keys" in rung && noKeys) continue;
+    if (!mayGoOn()) break;
+    climb.method = method;
+    climb.ok = ask();
+    if (climb.ok) break;
+  }
+  return climb;
+}
+
+/** The same for one of the program's own windows, for callers that go on whatever comes of it. */
+export async function forceForegroundOwnWindow(
+  hwnd: WindowHandle,
+  mayGoOn: () => boolean,
+  options: { noKeys?: boolean } = {},
+): Promise<ForegroundClimb> {
+  try {
+    return forceForeground(hwnd, mayGoOn, options);
+  } catch {
+    return { ok: false, method: null };
+  }
+}

@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { PracticeDesktop } from "../../../dev/practice/desktop/PracticeDesktop.ts";
+import { chordsOf, sendAccelerator } from "./accelerator.ts";
+import { nativeWindowAvailable, useDesktop } from "./desktop.ts";
+import { forceForeground } from "./foreground.ts";
+import { isProcessRunning, processesUnder, runningAmong } from "./processes.ts";
+
+let practice: PracticeDesktop;
+beforeEach(() => {
+  practice = new PracticeDesktop();
+  useDesktop(practice);
+});
+afterEach(() => useDesktop(null));
+
+describe("bringing a window to the front", () => {
+  test.each([
+    ["open", {}, { ok: true, method: "plain" }],
+    ["needsAltTap", {}, { ok: true, method: "unlock-alt" }],
+    ["needsAltTap", { noKeys: true }, { ok: true, method: "attach-input" }],
+    ["needsAttachedInput", {}, { ok: true, method: "attach-input" }],
+    ["closed", {}, { ok: false, method: "attach-input" }],
+  ] as const)("a foreground that is %s, with %o, gives %o", (guard, options, climb) => {
+    const window = practice.openWindow({ title: "Open Dental" });
+    practice.guardForeground(guard);
+    expect(forceForeground(window, undefined, options)).toEqual(climb);
+    expect(practice.getForegroundWindow()).toBe(climb.ok ? window : "0");
+  });
+
+  test("stops before the rung that the caller no longer wants", () => {
+    const window = practice.openWindow({ title: "Open Dental" });
+    practice.guardForeground("closed");
+    const wishes = [true, false];
+    expect(forceForeground(window, () => wishes.shift() ?? true)).toEqual({ ok: false, method: "plain" });
+    expect(practice.chordsPressed()).toEqual([]);
+  });
+});
+
+test.each([
+  ["%f", [[0x12, 0x46]]],
+  ["^{F4}~", [[0x11, 0x73], [0x0d]]],
+  ["^+{TAB}a1", [[0x11, 0x10, 0x09], [0x41], [0x31]]],
+  ["", null],
+  ["^", null],
+  ["{NOKEY}", null],
+  ["{F4", null],
+  ["a;b", null],
+])("the accelerator %j", (accelerator, chords) => {
+  expect(chordsOf(accelerator)).toEqual(chords);
+  expect(sendAccelerator(accelerator)).toBe(chords !== null);
+});
+
+test("processes are found by name and by folder", () => {
+  const engine = practice.startProcess({
+    exe: "python.exe",
+    path: "C:\\Tarnel\\resources\\cua-runtime\\python\\python.exe",
+  });
+  practice.startProcess({ exe: "python.exe", path: "C:\\Tarnel\\resources\\cua-runtime-old\\python.exe" });
+  expect(isProcessRunning("Python")).toBe(true);
+  expect(isProcessRunning("python.exe' -or 1")).toBe(false);
+  expect(runningAmong(["SoftDent", "PYTHON", ""])).toEqual(["PYTHON"]);
+  expect(processesUnder("c:\\tarnel\\resources\\cua-runtime")).toEqual([engine]);
+});
+
+test("nobody shows a desktop: there is none", () => {
+  useDesktop(null);
+  expect(nativeWindowAvailable()).toBe(false);
+  expect(isProcessRunning("OpenDental")).toBe(false);
+  expect(processesUnder("C:\\")).toBeNull();
+});
