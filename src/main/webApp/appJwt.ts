@@ -1,0 +1,89 @@
+import { randomUUID } from "node:crypto";
+import type { WebContents } from "electron";
+import { IPC } from "../../shared/channels/index.ts";
+import { sendTo } from "./broadcast.ts";
+import { isWebAppUrl } from "./origin.ts";
+import { liveWindows } from "./windows.ts";
+
+const PULL_TIMEOUT_MS = 5000;
+const LEAST_LIFE_MS = 60_000;
+const LONGEST_CACHE_MS = 10 * 60_000;
+const LIFE_WITHOUT_EXPIRY_MS = 5 * 60_000;
+
+export type CloudAuthState = "unknown" | "available" | "unavailable";
+
+let cached: { token: string; expiresAt: number; pulledAt: number } | null = null;
+let state: CloudAuthState = "unknown";
+let pulling: Promise<string | null> | null = null;
+/** Counts the switches of person, clinic or web app. An answer from before a switch belongs to nobody any more. */
+let era = 0;
+const questions = new Map<string, (from: WebContents, token: string | null) => void>();
+
+/** The web app's token, or null when no page has one. Never rejects. */
+export async function getAppJwt({ minRemainingMs = 0 } = {}): Promise<string | null> {
+  const now = Date.now();
+  const fresh = cached && now - cached.pulledAt < LONGEST_CACHE_MS;
+  if (fresh && cached.expiresAt - now > Math.max(LEAST_LIFE_MS, minRemainingMs)) return cached.token;
+  pulling ??= pull();
+  return pulling;
+}
+
+/** Forgets the token: another person, clinic or web app is there now. */
+export function invalidateAppJwt(): void {
+  era += 1;
+  cached = null;
+  pulling = null;
+  state = "unknown";
+}
+
+export function cloudAuthState(): CloudAuthState {
+  return state;
+}
+
+/** A page's answer to the question of that id; whether anybody still waited for it. */
+export function takeTokenAnswer(from: WebContents, id: string, token: string | null): boolean {
+  const take = questions.get(id);
+  take?.(from, token);
+  return take !== undefined;
+}
+
+async function pull(): Promise<string | null> {
+  const asked = era;
+  const token = await askPages();
+  if (asked !== era) return null;
+  const now = Date.now();
+  pulling = null;
+  state = token ? "available" : "unavailable";
+  cached = token ? { token, expiresAt: expiryInside(token) ?? now + LIFE_WITHOUT_EXPIRY_MS, pulledAt: now } : null;
+  return token;
+}
+
+/** The first token that a page of the web app answers with; null once all have none, or after five seconds. */
+function askPages(): Promise<string | null> {
+  const windows = liveWindows().filter((window) => isWebAppUrl(window.webContents.getURL()));
+  if (windows.length === 0) return Promise.resolve(null);
+  const id = randomUUID();
+  const waiting = new Set(windows.map((window) => window.webContents));
+  return new Promise((resolve) => {
+    const finish = (token: string | null) => {
+      clearTimeout(timer);
+      questions.delete(id);
+      resolve(token);
+    };
+    const timer = setTimeout(finish, PULL_TIMEOUT_MS, null).unref();
+    questions.set(id, (from, token) => {
+      waiting.delete(from);
+      if (token || waiting.size === 0) finish(token || null);
+    });
+    for (const window of windows) sendTo(window, IPC.EVENT_TOKEN_REQUESTED, { id });
+  });
+}
+
+function expiryInside(token: string): number | null {
+  try {
+    const claims = JSON.parse(Buffer.from(token.split(".")[1] ?? "", "base64url").toString());
+    return Number.isFinite(claims.exp) ? claims.exp * 1000 : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,30 @@
+import { app } from "electron";
+import { buildSettings } from "../base/buildSettings.ts";
+import { getSettings } from "../base/settings.ts";
+
+const LOOPBACK_HOSTS = new Set(["localhost", "127.0.0.1", "[::1]"]);
+
+/** The web app's origin for the current target; read anew at each call. */
+export function appTargetBase(): string {
+  if (!app.isPackaged) return originOf(process.env.TARNEL_TARGET_URL) ?? buildSettings.developmentOrigin;
+  return getSettings().appTarget === "staging" ? buildSettings.stagingOrigin : buildSettings.productionOrigin;
+}
+
+/** Whether a page at this address is the web app: the one rule for patient data, permissions and navigation. */
+export function isWebAppUrl(address: string): boolean {
+  const url = URL.parse(address);
+  if (!url) return false;
+  if (LOOPBACK_HOSTS.has(url.hostname)) return url.protocol === "http:" || url.protocol === "https:";
+  const { webAppDomain, marketingHosts } = buildSettings;
+  return (
+    url.protocol === "https:" &&
+    (url.hostname === webAppDomain || url.hostname.endsWith(`.${webAppDomain}`)) &&
+    !marketingHosts.includes(url.hostname)
+  );
+}
+
+/** The origin of an address as text, or null when it has none. */
+export function originOf(address: string | undefined): string | null {
+  const origin = URL.parse(address ?? "")?.origin;
+  return origin && origin !== "null" ? origin : null;
+}
