@@ -22,8 +22,8 @@ const questions = new Map<string, (from: WebContents, token: string | null) => v
 /** The web app's token, or null when no page has one. Never rejects. */
 export async function getAppJwt({ minRemainingMs = 0 } = {}): Promise<string | null> {
   const now = Date.now();
-  const fresh = cached && now - cached.pulledAt < LONGEST_CACHE_MS;
-  if (fresh && cached.expiresAt - now > Math.max(LEAST_LIFE_MS, minRemainingMs)) return cached.token;
+  const leastLife = Math.max(LEAST_LIFE_MS, minRemainingMs);
+  if (cached && now - cached.pulledAt < LONGEST_CACHE_MS && cached.expiresAt - now > leastLife) return cached.token;
   pulling ??= pull();
   return pulling;
 }
