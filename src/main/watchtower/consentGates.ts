@@ -1,4 +1,5 @@
 import type { Settings } from "../../shared/settings.ts";
+import { buildSettings } from "../base/buildSettings.ts";
 
 // What the clinic allows, from the settings as they stand now. Callers ask at every use, so that a change in the web
 // app's settings counts from the next run, report or recording on.
@@ -27,3 +28,6 @@ export function teachEnabled(settings: Settings): boolean {
 export function teachDemoConsented(settings: Settings): boolean {
   return teachEnabled(settings);
 }
+
+/** The terms under which consent was given when nobody is named as having given it. */
+export const TOS_CONSENT_VERSION = buildSettings.agreement.version;

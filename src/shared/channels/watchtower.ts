@@ -45,6 +45,29 @@ export const cuaRunFailedPayloadSchema = z.object({
 });
 export type RunFailedNotice = z.infer<typeof cuaRunFailedPayloadSchema>;
 
+/** One thing that went wrong on a workstation. What is not known is left out. */
+export interface WatchtowerIncident {
+  id: string;
+  day: string;
+  ts: string;
+  source: string;
+  error_code: string;
+  machine_label: string;
+  tarnel_version: string;
+  task_id?: string;
+  pms_id?: string;
+  lane?: string;
+  run_id?: string;
+  bundle_id?: string;
+  escalation_reason?: string;
+  exception_class?: string;
+  trace_frames?: string;
+  step_timeline?: string;
+  duration_ms?: number;
+  cua_version?: string;
+  engine?: string;
+}
+
 export interface BundleReadyPayload {
   commandId: string;
   runId: string;
@@ -58,7 +81,7 @@ export interface BundleReadyPayload {
 export const watchtowerChannels = {
   WATCHTOWER_COMMAND: request("tarnel:watchtower:command", webApp).takes(watchtowerCommand).gives<unknown>(),
   WATCHTOWER_MACHINE_LABEL: request("tarnel:watchtower:machineLabel", everyPageOfOurs).gives<string>(),
-  EVENT_WATCHTOWER_INCIDENT: event<Record<string, unknown>>()("tarnel:event:watchtowerIncident"),
+  EVENT_WATCHTOWER_INCIDENT: event<WatchtowerIncident>()("tarnel:event:watchtowerIncident"),
   EVENT_CUA_RUN_FAILED: event<RunFailedNotice>()("tarnel:event:cuaRunFailed"),
   WATCHTOWER_COMMAND_RESULT: event<unknown>()("tarnel:event:watchtowerCommandResult"),
   WATCHTOWER_BUNDLE_READY: event<BundleReadyPayload>()("tarnel:event:watchtowerBundleReady"),

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { hostname } from "node:os";
+import type { WatchtowerIncident } from "../../../shared/channels/watchtower.ts";
 import { localDay } from "../../base/localDay.ts";
 import { TARNEL_VERSION } from "../../base/version.ts";
 import { cachedEngineVersion } from "./engineVersion.ts";
@@ -28,29 +29,6 @@ export interface WatchtowerIncidentInput {
   machineLabel?: string;
   nowMs?: number;
 }
-
-/** The incident as the web app takes it. What is not known is left out. */
-export type WatchtowerIncident = {
-  id: string;
-  day: string;
-  ts: string;
-  source: string;
-  error_code: string;
-  machine_label: string;
-  tarnel_version: string;
-  task_id?: string;
-  pms_id?: string;
-  lane?: string;
-  run_id?: string;
-  bundle_id?: string;
-  escalation_reason?: string;
-  exception_class?: string;
-  trace_frames?: string;
-  step_timeline?: string;
-  duration_ms?: number;
-  cua_version?: string;
-  engine?: string;
-};
 
 export function buildWatchtowerIncident(input: WatchtowerIncidentInput): WatchtowerIncident {
   const { nowMs = Date.now(), traceFrames = [], stepTimeline = [], durationMs = Number.NaN } = input;

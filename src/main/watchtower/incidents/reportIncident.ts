@@ -1,5 +1,10 @@
+import { IPC } from "../../../shared/channels/index.ts";
+import type { WatchtowerIncident } from "../../../shared/channels/watchtower.ts";
+import { getSettings } from "../../base/settings.ts";
+import { broadcast } from "../../webApp/broadcast.ts";
+import { watchtowerTelemetryEnabled } from "../consentGates.ts";
 import { appendJournalIndexRow, type JournalIndexOptions } from "../journal/journalIndex.ts";
-import { buildWatchtowerIncident, type WatchtowerIncident, type WatchtowerIncidentInput } from "./incident.ts";
+import { buildWatchtowerIncident, type WatchtowerIncidentInput } from "./incident.ts";
 
 /** Notes the incident in the journal, always, and tells the web app when the clinic allows it. */
 export function reportWatchtowerIncident(
@@ -23,5 +28,28 @@ export function reportWatchtowerIncident(
     },
     options,
   );
+  if (watchtowerTelemetryEnabled(getSettings()) && !toldLately(incident)) tellWebApp(incident);
   return incident;
+}
+
+const REPEAT_MS = 60_000;
+const lastTold = new Map<string, number>();
+
+/** Whether the same thing was told within a minute: an error in a timer comes again with every tick. */
+function toldLately(incident: WatchtowerIncident): boolean {
+  const { id, day, ts, duration_ms, ...what } = incident;
+  const now = Date.now();
+  for (const [told, at] of lastTold) if (now - at >= REPEAT_MS) lastTold.delete(told);
+  const key = JSON.stringify(what);
+  if (lastTold.has(key)) return true;
+  lastTold.set(key, now);
+  return false;
+}
+
+function tellWebApp(incident: WatchtowerIncident): void {
+  try {
+    broadcast(IPC.EVENT_WATCHTOWER_INCIDENT, incident);
+  } catch {
+    // The journal has it.
+  }
 }

@@ -1,0 +1,72 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { app, crashReporter } from "electron";
+import { userDataPath } from "../../base/folders.ts";
+import { log } from "../../base/log.ts";
+import { every } from "../../base/timing.ts";
+import { TARNEL_VERSION } from "../../base/version.ts";
+import { reportWatchtowerIncident } from "../incidents/reportIncident.ts";
+import { crashDumpSince, pruneCrashDumps } from "./crashDumps.ts";
+import { installWatchtowerCrashHandlers } from "./crashHooks.ts";
+import { waitForRelay } from "./relay.ts";
+import { beginSessionMarker, type PreviousSession } from "./sessionMarker.ts";
+
+const TOUCH_MS = 60_000;
+const RELAY_WAIT_MS = 3 * 60_000;
+
+/** Keeps watch over this run of the program, and reports the last one if it did not end as it should. */
+export function watchSession(): void {
+  const crashDumps = userDataPath("Crashpad");
+  startCrashReporter(crashDumps);
+  installWatchtowerCrashHandlers();
+
+  const marker = beginSessionMarker(userDataPath("logs"), TARNEL_VERSION);
+  const { previous } = marker;
+  log("session", `start pid=${process.pid} version=${TARNEL_VERSION} ${describe(previous)}`);
+
+  const stopTouching = every(TOUCH_MS, () => marker.touch());
+  app.on("before-quit", () => marker.markClean());
+  app.on("will-quit", () => {
+    stopTouching();
+    marker.markClean();
+  });
+  app.on("browser-window-created", (_event, window) => {
+    // Windows ends the person's session and gives the program no time to quit.
+    window.on("session-end", () => marker.markClean());
+  });
+
+  const dumped = previous !== null && crashDumpSince(crashDumps, previous.startedAtMs);
+  const pruned = pruneCrashDumps(crashDumps);
+  if (pruned > 0) log("session", `pruned ${pruned} crash dump(s) older than 14 days`);
+  if (previous) void reportUncleanExit(previous, dumped);
+}
+
+/** Crash dumps stay on this computer. */
+function startCrashReporter(folder: string): void {
+  try {
+    app.setPath("crashDumps", folder);
+    crashReporter.start({ uploadToServer: false });
+  } catch (error) {
+    log("watchtower", `crash reporter not started: ${error}`);
+  }
+}
+
+function describe(previous: PreviousSession | null): string {
+  if (!previous) return "previous=clean";
+  return `previous=unclean prev-version=${plainVersion(previous)} prev-uptime-ms=${previous.uptimeMs ?? "unknown"}`;
+}
+
+async function reportUncleanExit(previous: PreviousSession, dumped: boolean): Promise<void> {
+  await waitForRelay(RELAY_WAIT_MS);
+  await wait(2000, undefined, { ref: false });
+  reportWatchtowerIncident({
+    source: "tarnel",
+    errorCode: "tarnel_unclean_exit",
+    lane: "crash",
+    escalationReason: `prev_${plainVersion(previous).slice(0, 20)}_${dumped ? "dump" : "nodump"}`,
+    durationMs: previous.uptimeMs ?? undefined,
+  });
+}
+
+function plainVersion({ version }: PreviousSession): string {
+  return version?.replace(/[^\d.]/g, "") || "unknown";
+}

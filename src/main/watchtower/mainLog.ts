@@ -1,0 +1,164 @@
+import { closeSync, mkdirSync, openSync, renameSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { redactQuoted } from "./redactQuoted.ts";
+
+/** The tags whose lines the main log keeps. What the engine says is not among them. */
+export const MAIN_LOG_TAGS: ReadonlySet<string> = new Set([
+  "main-log",
+  "session",
+  "main-window",
+  "watchtower",
+  "validation",
+  "runtime-locks",
+  "runtime-check",
+  "runtime-repair",
+  "popular",
+  "settle",
+  "engine",
+  "hud",
+  "wintrace",
+  "refocus",
+  "record",
+  "empty-day",
+  "overlay",
+  "cursor-ring",
+  "UserActivityMonitor",
+  "monitor",
+  "CUABackedAdapter",
+  "shadowSuspend",
+  "app-update",
+  "cua-update",
+  "web-refresh",
+  "eula",
+  "adjustments",
+  "login-launch",
+  "shortcut-heal",
+  "micGuard",
+  "room-listener",
+  "skillsPuller",
+  "prefsPuller",
+]);
+
+const MAIN_LOG_MAX_BYTES = 2 * 1024 * 1024;
+const MAIN_LOG_LINE_MAX = 2000;
+const PARTIAL_MAX = 16 * 1024;
+const ROTATE_FAILURES_BEFORE_TRUNCATE = 3;
+
+export interface MainLogWriter {
+  /** Takes what was written to standard error or output, whole lines or not. */
+  write(stream: "err" | "out", chunk: unknown): void;
+  /** Closes the file. Nothing is kept from then on. */
+  close(): void;
+}
+
+let installed: MainLogWriter | undefined;
+
+/**
+ * Keeps a masked copy of what the program says on its standard streams, on disk before each write returns: the lines
+ * just before a crash survive it.
+ */
+export function installMainLog(folder: string): MainLogWriter {
+  installed ??= tap(createMainLogWriter(folder));
+  return installed;
+}
+
+function tap(mainLog: MainLogWriter): MainLogWriter {
+  for (const [name, stream] of [["err", process.stderr] as const, ["out", process.stdout] as const]) {
+    const { write } = stream;
+    stream.write = (...args: unknown[]): boolean => {
+      mainLog.write(name, args[0]);
+      return Reflect.apply(write, stream, args);
+    };
+  }
+  return mainLog;
+}
+
+export function createMainLogWriter(folder: string, maxBytes = MAIN_LOG_MAX_BYTES): MainLogWriter {
+  const file = join(folder, "main.log");
+  const unfinished = { err: "", out: "" };
+  let descriptor: number | null = null;
+  let size = 0;
+  let rotateFailures = 0;
+  let closed = false;
+
+  return {
+    write(stream, chunk) {
+      if (closed) return;
+      const text = textOf(chunk);
+      if (text === null) return;
+      const lines = (unfinished[stream] + text).split("\n");
+      const rest = lines.pop() ?? "";
+      unfinished[stream] = rest.length > PARTIAL_MAX ? "" : rest;
+      for (const line of lines) if (mainLogKeeps(line)) append(redactQuoted(line.replace(/\r$/, "")));
+    },
+    close,
+  };
+
+  function append(line: string): void {
+    if (closed) return;
+    const kept = line.length > MAIN_LOG_LINE_MAX ? `${line.slice(0, MAIN_LOG_LINE_MAX)} …[cut]` : line;
+    const bytes = Buffer.from(`${new Date().toISOString()} ${kept}\n`, "utf8");
+    try {
+      descriptor ??= open();
+      if (size > 0 && size + bytes.length > maxBytes) descriptor = rotate(descriptor);
+      writeFileSync(descriptor, bytes);
+      size += bytes.length;
+    } catch {
+      close();
+    }
+  }
+
+  function open(): number {
+    mkdirSync(folder, { recursive: true });
+    size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+    return openSync(file, "a");
+  }
+
+  function rotate(full: number): number {
+    closeSync(full);
+    descriptor = null;
+    try {
+      renameSync(file, `${file}.1`);
+      rotateFailures = 0;
+    } catch {
+      // Another program holds the older log open. It may keep it, but this one must not grow for ever.
+      rotateFailures += 1;
+      if (rotateFailures >= ROTATE_FAILURES_BEFORE_TRUNCATE) empty();
+    }
+    const fresh = open();
+    if (rotateFailures > 0) size = 0;
+    return fresh;
+  }
+
+  function empty(): void {
+    try {
+      truncateSync(file);
+      rotateFailures = 0;
+    } catch {
+      // Tried again when as many lines have come again.
+    }
+  }
+
+  function close(): void {
+    closed = true;
+    if (descriptor === null) return;
+    const last = descriptor;
+    descriptor = null;
+    try {
+      closeSync(last);
+    } catch {
+      // The lines written so far are on disk.
+    }
+  }
+}
+
+/** Whether the line begins, in its first column, with a tag that the log keeps. */
+export function mainLogKeeps(line: string): boolean {
+  const tag = /^\[([A-Za-z0-9_.:-]{1,40})\]/.exec(line)?.[1];
+  return tag !== undefined && MAIN_LOG_TAGS.has(tag);
+}
+
+function textOf(chunk: unknown): string | null {
+  if (typeof chunk === "string") return chunk;
+  return chunk instanceof Uint8Array ? Buffer.from(chunk).toString("utf8") : null;
+}
