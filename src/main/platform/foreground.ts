@@ -1,4 +1,4 @@
-import type { WindowHandle } from "./contract.ts";
+import type { ForegroundOwner, WindowHandle } from "./contract.ts";
 import { desktop } from "./desktop.ts";
 
 const altKey = 0x12;
@@ -42,4 +42,10 @@ export async function forceForegroundOwnWindow(
   } catch {
     return { ok: false, method: null };
   }
+}
+
+/** The window in front and whose it is; null when there is none, or none can be seen. */
+export function foregroundOwner(): ForegroundOwner | null {
+  const window = desktop().findWindow(desktop().getForegroundWindow());
+  return window && { hwnd: window.hwnd, pid: window.pid, exe: window.exe };
 }

@@ -1,0 +1,69 @@
+import { BrowserWindow } from "electron";
+import { log } from "../../base/log.ts";
+import { nativeWindowAvailable } from "../../platform/desktop.ts";
+import { forceForegroundOwnWindow } from "../../platform/foreground.ts";
+import { nativeHandle } from "../../platform/ownWindow.ts";
+import { noteSelfRefocus } from "../../webApp/presence.ts";
+import { liveWindows, windowOf } from "../../webApp/windows.ts";
+import { forgetFocusTargets } from "./focusTargets.ts";
+import { stopWatchingPerson } from "./postRun.ts";
+
+/** Gives the screen back to the program. Either option set to false leaves the keyboard where it is. */
+export type RestoreScreen = (options?: { focus?: boolean; reclaim?: boolean }) => void;
+
+let handOvers = 0;
+/** Hidden for a run and not shown again yet. */
+let hidden: BrowserWindow[] = [];
+/** The window that a person worked in when the run began. */
+let startWindow: BrowserWindow | null = null;
+
+/**
+ * Hides the program's windows, so that the practice software has the screen; the overlay and the live-call card stay.
+ * Only the latest hand-over gives the screen back, with all that earlier ones hid.
+ */
+export function cedeForegroundToPMS(): RestoreScreen {
+  handOvers += 1;
+  const handOver = handOvers;
+  stopWatchingPerson();
+  forgetFocusTargets();
+  startWindow = BrowserWindow.getFocusedWindow() ?? startWindow;
+
+  const staying = [windowOf("overlay"), windowOf("live-call")];
+  const leaving = liveWindows().filter((window) => window.isVisible() && !staying.includes(window));
+  for (const window of leaving) window.hide();
+  hidden = [...hidden, ...leaving];
+
+  return ({ focus = true, reclaim = true } = {}) => {
+    if (handOver !== handOvers) return;
+    stopWatchingPerson();
+    const windows = hidden.filter((window) => !window.isDestroyed());
+    const worked = startWindow;
+    hidden = [];
+    clearRunStartNote();
+    for (const window of windows) {
+      if (window.isMinimized()) window.restore();
+      window.showInactive();
+    }
+    if (focus && reclaim && worked && windows.includes(worked)) void reclaimForeground(worked, handOver);
+  };
+}
+
+/** Remembers the program's window in front, for runs that bring the PMS forward before they take the screen. */
+export function noteRunStart(): void {
+  startWindow = BrowserWindow.getFocusedWindow();
+}
+
+export function clearRunStartNote(): void {
+  startWindow = null;
+}
+
+async function reclaimForeground(window: BrowserWindow, handOver: number): Promise<void> {
+  const wanted = () => handOver === handOvers && !window.isDestroyed();
+  noteSelfRefocus();
+  if (!nativeWindowAvailable()) {
+    window.focus();
+    return;
+  }
+  const { ok, method } = await forceForegroundOwnWindow(nativeHandle(window), wanted);
+  if (!ok) log("refocus", `the program's window stays behind (method=${method ?? "none"})`);
+}

@@ -1,0 +1,261 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
+import { useDesktop } from "../../platform/desktop.ts";
+import { takeRole } from "../../webApp/windows.ts";
+import { browserWindowAvailability, detectBrowserWindow, matchesHostPattern } from "./browserTabs.ts";
+import { cedeForegroundToPMS } from "./cede.ts";
+import {
+  focusAndNavigatePMSWindow,
+  focusWindowByHwnd,
+  probeWindowState,
+  resolveNativeFocusWindow,
+  validateFocusTarget,
+} from "./focus.ts";
+import { peekRunFocusTargets } from "./focusTargets.ts";
+import { personActedSinceRunEnd, stopWatchingPerson, watchPersonAfterRun } from "./postRun.ts";
+import { probeNativeWindowPresentStrict, probeNativeWindowTitled, probePMSAvailability } from "./presence.ts";
+
+const electron = vi.hoisted(() => ({
+  app: { isPackaged: false },
+  windows: [] as FakeWindow[],
+  focused: null as FakeWindow | null,
+}));
+
+vi.mock("electron", () => ({
+  app: electron.app,
+  BrowserWindow: {
+    getAllWindows: () => electron.windows,
+    getFocusedWindow: () => electron.focused,
+  },
+}));
+
+/** One of the program's own windows, as far as the hand-over asks. */
+class FakeWindow {
+  shown = true;
+  destroyed = false;
+  readonly handle: string;
+  constructor(handle: string) {
+    this.handle = handle;
+    electron.windows.push(this);
+  }
+  isVisible = () => this.shown;
+  isMinimized = () => false;
+  isDestroyed = () => this.destroyed;
+  once = () => this;
+  hide() {
+    this.shown = false;
+    if (electron.focused === this) electron.focused = null;
+  }
+  showInactive() {
+    this.shown = true;
+  }
+  getNativeWindowHandle() {
+    const buffer = Buffer.alloc(8);
+    buffer.writeBigInt64LE(BigInt(this.handle));
+    return buffer;
+  }
+}
+
+const ownWindow = (title: string) => new FakeWindow(practice.openWindow({ title, pid: process.pid }));
+const asRole = (window: FakeWindow) => window as unknown as Parameters<typeof takeRole>[1];
+const userData = mkdtempSync(join(tmpdir(), "hand-off-"));
+const openDental = "(Open Dental|Demo Database)";
+let practice: PracticeDesktop;
+
+beforeEach(() => {
+  vi.stubEnv("LOCALAPPDATA", userData);
+  practice = new PracticeDesktop();
+  useDesktop(practice);
+  Object.assign(electron, { windows: [], focused: null });
+  electron.app.isPackaged = false;
+});
+afterEach(() => {
+  stopWatchingPerson();
+  useDesktop(null);
+  vi.unstubAllEnvs();
+  vi.useRealTimers();
+});
+afterAll(() => rmSync(userData, { recursive: true }));
+
+describe("the PMS window", () => {
+  it("is found by its title, brought forward, and given the accelerator", () => {
+    ownWindow("Open Dental | Corvane");
+    practice.openWindow({ title: "Open Dental", exe: "explorer.exe" });
+    const pms = practice.openWindow({ title: "open dental {admin}", exe: "OpenDental.exe" });
+    practice.changeWindow(pms, { minimised: true });
+    practice.openWindow({ title: "Notes" });
+
+    expect(focusAndNavigatePMSWindow(openDental, "%a")).toEqual({ ok: true, hwnd: pms });
+    expect(practice.chordsPressed()).toEqual([{ hwnd: pms, keys: [0x12, 0x41] }]);
+    expect(peekRunFocusTargets().exes).toContain("opendental.exe");
+  });
+
+  it("is named, and gets no keys, when it can't be brought forward", () => {
+    const pms = practice.openWindow({ title: "Open Dental" });
+    practice.guardForeground("closed");
+    expect(focusAndNavigatePMSWindow(openDental, "%a")).toEqual({ ok: false, hwnd: pms });
+    expect(practice.chordsPressed()).toEqual([{ hwnd: "0", keys: [0x12] }]);
+  });
+
+  it("is left alone while it doesn't answer", () => {
+    const pms = practice.openWindow({ title: "Open Dental", exe: "OpenDental.exe" });
+    practice.changeWindow(pms, { responding: false });
+    const hung = { ok: false, hwnd: pms, hung: true };
+    expect(focusAndNavigatePMSWindow(openDental, null)).toEqual(hung);
+    expect(resolveNativeFocusWindow(["OpenDental"], null)).toEqual(hung);
+    expect(practice.getForegroundWindow()).toBe("0");
+  });
+
+  it.each([
+    ["it's", null],
+    ["(", null],
+    ["Eaglesoft", null],
+    [openDental, "%a; calc"],
+  ])("is not looked for by %s with %s", (pattern, accelerator) => {
+    practice.openWindow({ title: "Open Dental it's (" });
+    expect(focusAndNavigatePMSWindow(pattern, accelerator)).toEqual({ ok: false, hwnd: null });
+  });
+
+  it("is found by its program, if possible with the right title", () => {
+    const chart = practice.openWindow({ title: "Dentrix Patient Chart", exe: "Dentrix.exe" });
+    const other = practice.openWindow({ title: "Dentrix Office Manager", exe: "Dentrix.exe" });
+    expect(resolveNativeFocusWindow(["missing", "dentrix"], "chart")).toEqual({ ok: true, hwnd: chart });
+    practice.personFocuses(other);
+    expect(resolveNativeFocusWindow(["dentrix"], "ledger")).toEqual({ ok: true, hwnd: other });
+    expect(resolveNativeFocusWindow(["dentrix"], "ledger", { requireTitle: true })).toEqual({ ok: false, hwnd: null });
+  });
+
+  it("is found again by its handle, and checked before the engine gets it", () => {
+    const pms = practice.openWindow({ title: "Open Dental", exe: "OpenDental.exe" });
+    const folder = practice.openWindow({ title: "Open Dental", exe: "explorer.exe" });
+    expect(focusWindowByHwnd(pms)).toEqual({ ok: true, hwnd: pms });
+    expect([focusWindowByHwnd("12; calc"), focusWindowByHwnd("77")]).toEqual(Array(2).fill({ ok: false, hwnd: null }));
+
+    expect([validateFocusTarget(pms), validateFocusTarget(pms, ["opendental"])]).toEqual(["ok", "ok"]);
+    expect(validateFocusTarget(pms, ["dentrix"])).toBe("foreign-exe");
+    expect(validateFocusTarget(folder)).toBe("shell-host");
+    practice.changeWindow(pms, { rect: { x: 0, y: 0, width: 0, height: 0 } });
+    expect(validateFocusTarget(pms)).toBe("degenerate-rect");
+    practice.changeWindow(pms, { visible: false });
+    expect(validateFocusTarget(pms)).toBe("hidden");
+    practice.closeWindow(pms);
+    expect(validateFocusTarget(pms)).toBe("dead");
+    expect(probeWindowState(pms)).toEqual({ exists: false, visible: false, responsive: false, titled: false });
+    useDesktop(null);
+    expect(validateFocusTarget(pms)).toBe("unknown");
+  });
+});
+
+describe("whether the PMS is there", () => {
+  it("is told by its process, or in development by a window that stands in for it", () => {
+    expect(probePMSAvailability("OpenDental", "- \\d+$")).toBe("none");
+    practice.openWindow({ title: "Chart - 12", exe: basename(process.execPath) });
+    expect(probePMSAvailability("OpenDental", "- \\d+$")).toBe("mock");
+    electron.app.isPackaged = true;
+    expect(probePMSAvailability("OpenDental", "- \\d+$")).toBe("none");
+    practice.startProcess({ exe: "OpenDental.exe" });
+    expect(probePMSAvailability("OpenDental", "it's")).toBe("real");
+  });
+
+  it("is told by its windows: signed in, and with what else must be open", () => {
+    const required = { exeNamesWithoutExt: ["helper"], titlePattern: "ready" };
+    practice.openWindow({ title: "Tracker - Main", exe: "tracker.exe" });
+    expect(probeNativeWindowTitled(["tracker"], "^tracker")).toBe("real");
+    expect(probeNativeWindowTitled(["tracker"], "^tracker", required)).toBe("none");
+    practice.openWindow({ title: "Ready", exe: "helper.exe" });
+    expect(probeNativeWindowTitled(["tracker"], "^tracker", required)).toBe("real");
+    practice.openWindow({ title: "Logon", exe: "tracker.exe" });
+    expect(probeNativeWindowTitled(["tracker"], "^tracker")).toBe("none");
+  });
+
+  it("is unknown, not no, where windows can't be seen", async () => {
+    await expect(probeNativeWindowPresentStrict(["tracker"], "x")).resolves.toBe(false);
+    useDesktop(null);
+    await expect(probeNativeWindowPresentStrict(["tracker"], "x")).rejects.toThrow();
+  });
+
+  it("is told by the title or the address of a browser's window", async () => {
+    const host = "medesync\\.example";
+    expect(await browserWindowAvailability("Medesync", host)).toBe("none");
+    const urls = ["app.medesync.example/agenda"];
+    practice.setBrowserWindows([
+      { hwnd: "1", title: "Medesync help", urls: [] },
+      { hwnd: "2", title: "Agenda", urls },
+    ]);
+    expect(await detectBrowserWindow("Medesync", host)).toEqual({ availability: "real", hwnd: "2" });
+    practice.openWindow({ title: "Medesync - Chrome", exe: "chrome.exe" });
+    expect(await detectBrowserWindow("Medesync", host)).toEqual({ availability: "real", hwnd: null });
+  });
+
+  it.each([
+    ["https://a.b.medesync.example:8080", true],
+    [" medesync.example?x ", true],
+    ["https://medesync.example.evil.test", false],
+    ["https://evil.test/medesync.example", false],
+    ["notmedesync.example", false],
+    ["", false],
+  ])("an address like %s counts: %s", (url, matches) => {
+    expect(matchesHostPattern(url, "medesync\\.example")).toBe(matches);
+    expect(matchesHostPattern(url, "(")).toBe(false);
+  });
+});
+
+describe("handing the screen over", () => {
+  it("hides the program's windows, and brings them and the keyboard back", () => {
+    const [main, settings, overlay] = [ownWindow("Corvane"), ownWindow("Settings"), ownWindow("Overlay")];
+    takeRole("overlay", asRole(overlay));
+    settings.shown = false;
+    electron.focused = main;
+    const restore = cedeForegroundToPMS();
+    expect([main.shown, overlay.shown]).toEqual([false, true]);
+    practice.personFocuses(practice.openWindow({ title: "Open Dental" }));
+
+    restore();
+    expect([main.shown, settings.shown]).toEqual([true, false]);
+    expect(practice.getForegroundWindow()).toBe(main.handle);
+  });
+
+  it.each([{ focus: false }, { reclaim: false }])("leaves the keyboard with the PMS when told %o", (options) => {
+    const main = ownWindow("Corvane");
+    electron.focused = main;
+    const restore = cedeForegroundToPMS();
+    const pms = practice.openWindow({ title: "Open Dental" });
+    practice.personFocuses(pms);
+    restore(options);
+    expect(main.shown).toBe(true);
+    expect(practice.getForegroundWindow()).toBe(pms);
+  });
+
+  it("twice leaves it to the second run to show what the first one hid", () => {
+    const main = ownWindow("Corvane");
+    electron.focused = main;
+    const first = cedeForegroundToPMS();
+    const second = cedeForegroundToPMS();
+    first();
+    expect(main.shown).toBe(false);
+    second();
+    expect(main.shown).toBe(true);
+    expect(practice.getForegroundWindow()).toBe(main.handle);
+  });
+});
+
+it("a person at work in another program after a run is noticed until the screen changes hands", () => {
+  vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval"] });
+  const pms = practice.openWindow({ title: "Open Dental" });
+  practice.personFocuses(pms);
+  vi.advanceTimersByTime(1000);
+  watchPersonAfterRun();
+  vi.advanceTimersByTime(1000);
+  expect(personActedSinceRunEnd()).toBeNull();
+
+  practice.personActs({ kind: "move", x: 1, y: 1 });
+  vi.advanceTimersByTime(250);
+  practice.personFocuses(ownWindow("Corvane").handle);
+  expect(personActedSinceRunEnd()).toBe("person-active");
+
+  cedeForegroundToPMS();
+  expect(personActedSinceRunEnd()).toBeNull();
+});
