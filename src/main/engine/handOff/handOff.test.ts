@@ -15,6 +15,7 @@ import {
   validateFocusTarget,
 } from "./focus.ts";
 import { peekRunFocusTargets } from "./focusTargets.ts";
+import { measureCapture } from "./measureCapture.ts";
 import { personActedSinceRunEnd, stopWatchingPerson, watchPersonAfterRun } from "./postRun.ts";
 import { probeNativeWindowPresentStrict, probeNativeWindowTitled, probePMSAvailability } from "./presence.ts";
 
@@ -29,6 +30,10 @@ vi.mock("electron", () => ({
   BrowserWindow: {
     getAllWindows: () => electron.windows,
     getFocusedWindow: () => electron.focused,
+  },
+  screen: {
+    getAllDisplays: () => [{ scaleFactor: 1 }, { scaleFactor: 1.5 }],
+    getDisplayMatching: ({ x }: { x: number }) => ({ scaleFactor: x < 1920 ? 1 : 1.5 }),
   },
 }));
 
@@ -147,6 +152,12 @@ describe("the PMS window", () => {
     useDesktop(null);
     expect(validateFocusTarget(pms)).toBe("unknown");
   });
+});
+
+it("the engine's picture is as wide as the window it is given", () => {
+  const pms = practice.openWindow({ title: "Open Dental", rect: { x: 2000, y: 0, width: 1700, height: 900 } });
+  expect(measureCapture(pms)).toEqual({ measuredCaptureWidth: 1700, measuredDpiScale: 1.5 });
+  expect(measureCapture("77")).toEqual({ measuredCaptureWidth: 0, measuredDpiScale: 1.5 });
 });
 
 describe("whether the PMS is there", () => {
