@@ -1,0 +1,123 @@
+import type { AdapterDescriptor, AppointmentRange, ConnectionTestResult, PMSAdapter } from "../../../shared/adapter.ts";
+import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../../../shared/patients.ts";
+import type { DentalChartRead, Note, RecordRead } from "../../../shared/record.ts";
+import type { Appointment, ScheduleRoster } from "../../../shared/schedule.ts";
+import type { PushNoteResult } from "../../../shared/writes.ts";
+import { NotImplementedError } from "../NotImplementedError.ts";
+import { OPEN_DENTAL_SYNC_MANIFEST } from "../syncManifests.ts";
+import { PracticeConnection, testConnection } from "./connection/PracticeConnection.ts";
+import { listAppointmentsRange, listAppointmentsToday } from "./reads/appointments.ts";
+import { getPatientChart, getPatientRecord } from "./reads/chart.ts";
+import { listAllNotes } from "./reads/notes.ts";
+import { countActivePatients, getPatient, getPatientsSummary, listPatients, searchPatients } from "./reads/patients.ts";
+import { getTendwellRiskRows } from "./reads/recall.ts";
+import { listScheduleRoster } from "./reads/scheduleRoster.ts";
+
+/** Open Dental by its database: no window is touched, and every write is exact or refused. */
+export class OpenDentalAdapter implements PMSAdapter {
+  readonly descriptor: AdapterDescriptor = {
+    id: "open-dental",
+    displayName: "Open Dental",
+    vendor: "Open Dental Software, Inc.",
+    capabilities: {
+      canDetect: true,
+      canReadPatients: true,
+      canReadAppointments: true,
+      canWriteNote: true,
+      canWriteOdontogram: true,
+      canSmartPaste: false,
+      needsCredentials: true,
+    },
+    status: "needs-credentials",
+    syncManifest: OPEN_DENTAL_SYNC_MANIFEST,
+  };
+
+  readonly #connection = new PracticeConnection();
+
+  /** Whether Open Dental runs here is for the on-screen adapter to say. */
+  async detect(): Promise<boolean> {
+    return false;
+  }
+
+  connect(creds: unknown): Promise<void> {
+    return this.#connection.connect(creds);
+  }
+
+  disconnect(): Promise<void> {
+    return this.#connection.disconnect();
+  }
+
+  testConnection(creds: unknown): Promise<ConnectionTestResult> {
+    return testConnection(creds);
+  }
+
+  async getPatient(externalId: string): Promise<Patient | null> {
+    return getPatient(await this.#database(), externalId);
+  }
+
+  async listPatients(): Promise<Patient[]> {
+    return listPatients(await this.#database());
+  }
+
+  async searchPatients(query: string, limit?: number): Promise<PatientSummary[]> {
+    return searchPatients(await this.#database(), query, { limit });
+  }
+
+  async searchPatientsExt(query: string, options: { dob?: string; limit?: number }): Promise<PatientSummary[]> {
+    return searchPatients(await this.#database(), query, options);
+  }
+
+  async getPatientsSummary(options?: { sampleLimit?: number }): Promise<PatientsSummary> {
+    return getPatientsSummary(await this.#database(), options);
+  }
+
+  async countActivePatients(): Promise<number> {
+    return countActivePatients(await this.#database());
+  }
+
+  async getTendwellRiskRows(): Promise<TendwellRiskRows> {
+    return getTendwellRiskRows(await this.#database());
+  }
+
+  async listAppointmentsToday(): Promise<Appointment[]> {
+    return listAppointmentsToday(await this.#database());
+  }
+
+  async listAppointmentsRange(range: AppointmentRange): Promise<Appointment[]> {
+    return listAppointmentsRange(await this.#database(), range);
+  }
+
+  async listScheduleRoster(): Promise<ScheduleRoster> {
+    return listScheduleRoster(await this.#database());
+  }
+
+  async listAllNotes(): Promise<Note[]> {
+    return listAllNotes(await this.#database());
+  }
+
+  async getPatientChart(patientExternalId: string): Promise<DentalChartRead> {
+    return getPatientChart(await this.#database(), patientExternalId);
+  }
+
+  async getPatientRecord(patientExternalId: string): Promise<RecordRead> {
+    return getPatientRecord(await this.#database(), patientExternalId);
+  }
+
+  async pushNote(): Promise<PushNoteResult> {
+    throw new NotImplementedError("open-dental", "pushNote");
+  }
+
+  /** Runs one statement as it stands. Whether it only reads is for the caller to make sure. */
+  async runReadOnlyQuery(sql: string): Promise<Record<string, unknown>[]> {
+    return (await this.#database()).runAsGiven(sql);
+  }
+
+  /** Runs one statement as it stands. That a person approved it is for the caller to make sure. */
+  async runApprovedWrite(sql: string): Promise<{ affectedRows: number }> {
+    return { affectedRows: await (await this.#database()).changeAsGiven(sql) };
+  }
+
+  #database() {
+    return this.#connection.ensureConnected();
+  }
+}

@@ -1,0 +1,162 @@
+import mysql, { type PoolConnection as PreparingConnection } from "mysql2";
+import type { Connection, Pool, PoolConnection, ResultSetHeader, RowDataPacket } from "mysql2/promise";
+import { withTimeout } from "../../../base/timing.ts";
+import type { OpenDentalCreds } from "./credentials.ts";
+
+/**
+ * Statements with bound values. A row's number (PatNum, AptNum and their like) comes and goes as decimal text, since
+ * practices may have some beyond what a JavaScript number holds; so does COUNT. A DATE comes as "YYYY-MM-DD", a
+ * DATETIME as the Date whose local time is the clinic's wall clock.
+ */
+export interface Statements {
+  rows<Row>(sql: string, values?: Value[]): Promise<Row[]>;
+  /** Answers the new row's number. */
+  insert(sql: string, values: Value[]): Promise<string>;
+  /** Answers how many rows matched, changed or not. */
+  change(sql: string, values: Value[]): Promise<number>;
+}
+
+export type Value = string | number | null;
+
+export interface Database extends Statements {
+  name: string;
+  /**
+   * All of the work or none of it, in one transaction. The clinic's workstations take turns, so that none adds the row
+   * that another has just looked for and not found.
+   */
+  write<T>(work: (statements: Statements) => Promise<T>): Promise<T>;
+  /** One statement as someone else wrote it. Dates and times come as the text that the database holds. */
+  runAsGiven(sql: string): Promise<Record<string, unknown>[]>;
+  changeAsGiven(sql: string): Promise<number>;
+  close(): Promise<void>;
+}
+
+const STATEMENT_LIMIT_MS = 60_000;
+const AS_GIVEN_LIMIT_MS = 10_000;
+const TURN_LIMIT_S = 10;
+
+/** Nothing is sent yet: each connection opens when a statement needs it. */
+export function openDatabase({ host, port, database, user, password }: OpenDentalCreds): Database {
+  const pool = mysql.createPool({
+    host,
+    port,
+    database,
+    user,
+    password,
+    connectTimeout: 5000,
+    connectionLimit: 5,
+    // One less than the limit: only then does the driver close idle connections at all.
+    maxIdle: 4,
+    idleTimeout: 60_000,
+    enableKeepAlive: true,
+    ...VALUE_FORMS,
+  });
+  pool.on("connection", leaveStrictMode);
+  const connections = pool.promise();
+
+  return {
+    name: database,
+    ...statementsOver((run) => borrow(connections, run)),
+    write: (work) =>
+      borrow(connections, (connection) =>
+        takingTurns(connection, () => transaction(connection, () => work(statementsOver((run) => run(connection))))),
+      ),
+    runAsGiven: (sql) =>
+      borrow(connections, async (connection) => {
+        const [rows] = await connection.query<RowDataPacket[]>({
+          sql,
+          timeout: AS_GIVEN_LIMIT_MS,
+          dateStrings: true,
+          bigNumberStrings: false,
+        });
+        return rows;
+      }),
+    changeAsGiven: (sql) =>
+      borrow(connections, (connection) =>
+        transaction(connection, async () => {
+          const [result] = await connection.query<ResultSetHeader>({ sql, timeout: AS_GIVEN_LIMIT_MS });
+          return result.affectedRows ?? 0;
+        }),
+      ),
+    close: () => withTimeout(connections.end(), 5000, "The database connections did not close"),
+  };
+}
+
+const VALUE_FORMS = {
+  supportBigNumbers: true,
+  bigNumberStrings: true,
+  dateStrings: ["DATE" as const],
+};
+
+/** Practice tables have columns that must be given and that only Open Dental itself knows how to fill. */
+function leaveStrictMode(connection: PreparingConnection): void {
+  connection.query("SET SESSION sql_mode = ''", (error) => {
+    if (error) connection.destroy();
+  });
+}
+
+type Run = <T>(use: (connection: Connection) => Promise<T>) => Promise<T>;
+
+export function statementsOver(run: Run): Statements {
+  const send = <Result extends RowDataPacket[] | ResultSetHeader>(sql: string, values: Value[] = []) =>
+    run(async (connection) => {
+      const statement = { sql, timeout: STATEMENT_LIMIT_MS };
+      const [result] = await (values.length > 0
+        ? connection.execute<Result>(statement, values)
+        : connection.query<Result>(statement));
+      return result;
+    });
+  return {
+    rows: async <Row>(sql: string, values?: Value[]) => (await send<RowDataPacket[]>(sql, values)) as Row[],
+    insert: async (sql, values) => String((await send<ResultSetHeader>(sql, values)).insertId),
+    change: async (sql, values) => (await send<ResultSetHeader>(sql, values)).affectedRows,
+  };
+}
+
+async function borrow<T>(pool: Pool, use: (connection: PoolConnection) => Promise<T>): Promise<T> {
+  const connection = await pool.getConnection().catch(sayWhy);
+  try {
+    const result = await use(connection);
+    connection.release();
+    return result;
+  } catch (error) {
+    // It may be lost, or still busy with what took too long. The server undoes what it left open.
+    connection.destroy();
+    throw error;
+  }
+}
+
+/** A host name with several addresses fails without a word when none of them answers. */
+function sayWhy(error: NodeJS.ErrnoException): never {
+  error.message ||= `connect ${error.code}`;
+  throw error;
+}
+
+async function transaction<T>(connection: PoolConnection, work: () => Promise<T>): Promise<T> {
+  await control(connection, "START TRANSACTION");
+  try {
+    const result = await work();
+    await control(connection, "COMMIT");
+    return result;
+  } catch (error) {
+    await withTimeout(connection.rollback(), 1000, "").catch(() => {});
+    throw error;
+  }
+}
+
+async function takingTurns<T>(connection: PoolConnection, work: () => Promise<T>): Promise<T> {
+  const turn = "LEFT(CONCAT('tarnel:', DATABASE()), 64)";
+  const [[row]] = await connection.query<RowDataPacket[]>({
+    sql: `SELECT GET_LOCK(${turn}, ${TURN_LIMIT_S}) AS taken`,
+    timeout: STATEMENT_LIMIT_MS,
+  });
+  if (Number(row?.taken) !== 1) throw new Error("Another workstation is still writing to the database. Try again.");
+  const result = await work();
+  // The work is done, whatever becomes of the connection; the server ends the turn of one that is gone.
+  await control(connection, `DO RELEASE_LOCK(${turn})`).catch(() => connection.destroy());
+  return result;
+}
+
+async function control(connection: PoolConnection, sql: string): Promise<void> {
+  await connection.query({ sql, timeout: STATEMENT_LIMIT_MS });
+}

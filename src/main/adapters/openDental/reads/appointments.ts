@@ -1,0 +1,114 @@
+import type { AppointmentRange } from "../../../../shared/adapter.ts";
+import type { Appointment } from "../../../../shared/schedule.ts";
+import type { Database, Value } from "../connection/database.ts";
+import { filled, joinName, leadingNumber, rowNumber, toIsoOrNull } from "../values.ts";
+
+/** The whole day by the database server's clock, every provider and every status. */
+export async function listAppointmentsToday(database: Database): Promise<Appointment[]> {
+  return readAppointments(database, "a.AptDateTime >= CURDATE() AND a.AptDateTime < CURDATE() + INTERVAL 1 DAY");
+}
+
+/** Both days included. A provider id that is no number asks for everybody. */
+export async function listAppointmentsRange(database: Database, range: AppointmentRange): Promise<Appointment[]> {
+  const provNum = leadingNumber(range.providerExternalId ?? "");
+  return readAppointments(
+    database,
+    `a.AptDateTime >= ? AND a.AptDateTime < DATE_ADD(?, INTERVAL 1 DAY) ${provNum === null ? "" : "AND a.ProvNum = ?"}`,
+    [range.fromDate, range.toDate, ...(provNum === null ? [] : [provNum])],
+    RANGE_LIMIT,
+  );
+}
+
+const RANGE_LIMIT = 500;
+
+async function readAppointments(
+  database: Database,
+  where: string,
+  values?: Value[],
+  limit?: number,
+): Promise<Appointment[]> {
+  const rows = await database.rows<AppointmentRow>(
+    `${APPOINTMENT_SELECT_JOINED} WHERE ${where} ORDER BY a.AptDateTime ${limit ? `LIMIT ${limit}` : ""}`,
+    values,
+  );
+  return rows.map(rowToAppointment);
+}
+
+const APPOINTMENT_SELECT_JOINED = `
+  SELECT a.AptNum, a.PatNum, a.AptDateTime, a.AptStatus, a.ProvNum, a.Note, a.Pattern, a.Op, a.ProvHyg, a.IsHygiene,
+    p.FName AS patFName, p.LName AS patLName,
+    pr.FName AS provFName, pr.LName AS provLName, pr.Abbr AS provAbbr,
+    ph.FName AS hygFName, ph.LName AS hygLName, ph.Abbr AS hygAbbr,
+    o.OpName AS opName, o.Abbrev AS opAbbrev
+  FROM appointment a
+  LEFT JOIN patient p ON p.PatNum = a.PatNum
+  LEFT JOIN provider pr ON pr.ProvNum = a.ProvNum
+  LEFT JOIN provider ph ON ph.ProvNum = a.ProvHyg
+  LEFT JOIN operatory o ON o.OperatoryNum = a.Op`;
+
+interface AppointmentRow {
+  AptNum: string;
+  PatNum: string;
+  AptDateTime: Date | null;
+  AptStatus: number | null;
+  ProvNum: string | null;
+  Note: string | null;
+  Pattern: string | null;
+  Op: string | null;
+  ProvHyg: string | null;
+  IsHygiene: number | null;
+  patFName: string | null;
+  patLName: string | null;
+  provFName: string | null;
+  provLName: string | null;
+  provAbbr: string | null;
+  hygFName: string | null;
+  hygLName: string | null;
+  hygAbbr: string | null;
+  opName: string | null;
+  opAbbrev: string | null;
+}
+
+function rowToAppointment(row: AppointmentRow): Appointment {
+  const startsAt = toIsoOrNull(row.AptDateTime) ?? "";
+  const operatory = rowNumber(row.Op);
+  const hygienist = rowNumber(row.ProvHyg);
+  return {
+    externalId: row.AptNum,
+    patientExternalId: row.PatNum,
+    startsAt,
+    endsAt: endOf(startsAt, patternToMinutes(row.Pattern)),
+    status: APPOINTMENT_STATUS[row.AptStatus ?? 0],
+    providerExternalId: rowNumber(row.ProvNum),
+    description: row.Note || undefined,
+    patientName: joinName(row.patFName, row.patLName),
+    providerName: joinName(row.provFName, row.provLName) ?? filled(row.provAbbr),
+    operatoryExternalId: operatory,
+    operatoryName: operatory && (filled(row.opName) ?? filled(row.opAbbrev) ?? `Op ${operatory}`),
+    hygienistExternalId: hygienist,
+    hygienistName: hygienist && (joinName(row.hygFName, row.hygLName) ?? filled(row.hygAbbr)),
+    isHygiene: row.IsHygiene === null ? undefined : row.IsHygiene === 1,
+  };
+}
+
+/** By AptStatus: none, scheduled, complete, unscheduled, as soon as possible, broken, planned. */
+const APPOINTMENT_STATUS = [
+  undefined,
+  "scheduled",
+  "completed",
+  undefined,
+  "scheduled",
+  "cancelled",
+  "scheduled",
+] as const;
+
+const MAX_APPT_MINUTES = 480;
+
+/** A pattern has one character for every five minutes. */
+function patternToMinutes(pattern: string | null): number {
+  return Math.min(MAX_APPT_MINUTES, 5 * (pattern?.trim().length ?? 0));
+}
+
+function endOf(startsAt: string, minutes: number): string | undefined {
+  return startsAt && minutes ? new Date(Date.parse(startsAt) + minutes * 60_000).toISOString() : undefined;
+}

@@ -1,0 +1,133 @@
+import type { OverviewPatient, Patient, PatientSummary, PatientsSummary } from "../../../../shared/patients.ts";
+import type { Database, Value } from "../connection/database.ts";
+import { formatDate, leadingNumber, toIsoOrNull } from "../values.ts";
+
+interface PatientRow {
+  PatNum: string;
+  FName: string | null;
+  LName: string | null;
+  MiddleI: string | null;
+  Preferred: string | null;
+  Birthdate: string | null;
+  Gender: number | null;
+  Email: string | null;
+  HmPhone: string | null;
+  WkPhone: string | null;
+  WirelessPhone: string | null;
+  PatStatus: number | null;
+}
+
+const PATIENT_COLUMNS =
+  "PatNum, FName, LName, MiddleI, Preferred, Birthdate, Gender, Email, HmPhone, WkPhone, WirelessPhone, PatStatus";
+
+export async function getPatient(database: Database, externalId: string): Promise<Patient | null> {
+  const patNum = leadingNumber(externalId);
+  if (patNum === null) return null;
+  const [row] = await database.rows<PatientRow>(`SELECT ${PATIENT_COLUMNS} FROM patient WHERE PatNum = ? LIMIT 1`, [
+    patNum,
+  ]);
+  return row ? rowToPatient(row) : null;
+}
+
+/** Everybody, whatever their status. */
+export async function listPatients(database: Database): Promise<Patient[]> {
+  const rows = await database.rows<PatientRow>(`SELECT ${PATIENT_COLUMNS} FROM patient ORDER BY PatNum`);
+  return rows.map(rowToPatient);
+}
+
+/** "%" and "_" in the query stay wildcards. */
+export async function searchPatients(
+  database: Database,
+  query: string,
+  { dob, limit = 25 }: { dob?: string; limit?: number } = {},
+): Promise<PatientSummary[]> {
+  const pattern = `%${query}%`;
+  const born: Value[] = dob ? [dob] : [];
+  const rows = await database.rows<Pick<PatientRow, "PatNum" | "FName" | "LName" | "Birthdate">>(
+    `SELECT PatNum, FName, LName, Birthdate FROM patient
+     WHERE (LName LIKE ? OR FName LIKE ? OR CONCAT(FName, ' ', LName) LIKE ?) ${dob ? "AND Birthdate = ?" : ""}
+     ORDER BY LName, FName LIMIT ?`,
+    [pattern, pattern, pattern, ...born, limit],
+  );
+  return rows.map(rowToPatientSummary);
+}
+
+/** How many active patients there are, and those who were last here. */
+export async function getPatientsSummary(
+  database: Database,
+  options: { sampleLimit?: number } = {},
+): Promise<PatientsSummary> {
+  const sampleLimit = clampSampleLimit(options.sampleLimit);
+  const totalCount = await countActivePatients(database);
+  const rows = await database.rows<OverviewRow>(
+    `SELECT p.PatNum, p.FName, p.LName, p.Birthdate, p.PatStatus,
+       MAX(CASE WHEN a.AptStatus = 2 THEN a.AptDateTime END) AS lastVisit,
+       MIN(CASE WHEN a.AptStatus IN (1, 4, 6) AND a.AptDateTime > NOW() THEN a.AptDateTime END) AS firstFutureApptAt
+     FROM patient p LEFT JOIN appointment a ON a.PatNum = p.PatNum
+     WHERE p.PatStatus = 0
+     GROUP BY p.PatNum, p.FName, p.LName, p.Birthdate, p.PatStatus, p.DateTStamp
+     ORDER BY lastVisit DESC, p.DateTStamp DESC LIMIT ?`,
+    [sampleLimit],
+  );
+  return {
+    surface: "direct-db",
+    totalCount,
+    sample: rows.map(rowToOverviewPatient),
+    cached: false,
+    coverage: "full-clinic",
+    partialNote: "Active patients only (excludes archived/inactive/deceased/prospective).",
+    sampleLimit,
+  };
+}
+
+export async function countActivePatients(database: Database): Promise<number> {
+  const [row] = await database.rows<{ n: string }>("SELECT COUNT(*) AS n FROM patient WHERE PatStatus = 0");
+  return Number(row?.n ?? 0);
+}
+
+function clampSampleLimit(limit = 0): number {
+  return Number.isFinite(limit) && limit !== 0 ? Math.min(50, Math.max(1, Math.trunc(limit))) : 10;
+}
+
+function rowToPatient(row: PatientRow): Patient {
+  return {
+    ...rowToPatientSummary(row),
+    middleName: row.MiddleI || undefined,
+    preferredName: row.Preferred || undefined,
+    sex: row.Gender === 0 ? "male" : row.Gender === 1 ? "female" : "unknown",
+    email: row.Email || undefined,
+    phone: row.WirelessPhone || row.HmPhone || row.WkPhone || undefined,
+    status: mapStatus(row.PatStatus),
+    source: { adapterId: "open-dental" },
+  };
+}
+
+function rowToPatientSummary(row: Pick<PatientRow, "PatNum" | "FName" | "LName" | "Birthdate">): PatientSummary {
+  return {
+    externalId: row.PatNum,
+    firstName: row.FName ?? "",
+    lastName: row.LName ?? "",
+    dateOfBirth: formatDate(row.Birthdate),
+  };
+}
+
+type OverviewRow = Pick<PatientRow, "PatNum" | "FName" | "LName" | "Birthdate" | "PatStatus"> & {
+  lastVisit: Date | null;
+  firstFutureApptAt: Date | null;
+};
+
+function rowToOverviewPatient(row: OverviewRow): OverviewPatient {
+  return {
+    ...rowToPatientSummary(row),
+    status: mapStatus(row.PatStatus),
+    lastVisitAt: toIsoOrNull(row.lastVisit),
+    firstFutureApptAt: toIsoOrNull(row.firstFutureApptAt),
+  };
+}
+
+/** By PatStatus: patient, non-patient, inactive, archived, deleted, deceased. */
+const PATIENT_STATUS = ["active", "inactive", "inactive", "archived", "archived", "inactive"] as const;
+
+function mapStatus(patStatus: number | null): Patient["status"] {
+  return PATIENT_STATUS[patStatus ?? -1];
+}

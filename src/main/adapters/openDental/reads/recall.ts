@@ -1,0 +1,94 @@
+import type { RecallSummary, TendwellRiskRow, TendwellRiskRows } from "../../../../shared/patients.ts";
+import type { Database } from "../connection/database.ts";
+import { optionalSchemaAvailable, TENDWELL_OPTIONAL_SCHEMA } from "../connection/schema.ts";
+import { formatDate, toIsoOrNull } from "../values.ts";
+import { countActivePatients } from "./patients.ts";
+
+const TENDWELL_PATIENT_SCAN_CAP = 10_000;
+
+/** Who is about to be lost: for every active patient their last and next visits and when they are due. */
+export async function getTendwellRiskRows(database: Database): Promise<TendwellRiskRows> {
+  const assessedAt = new Date().toISOString();
+  const totalActivePatients = await countActivePatients(database);
+  const rows = await database.rows<ScanRow>(
+    `SELECT p.PatNum, p.FName, p.LName, p.Birthdate,
+       MAX(CASE WHEN a.AptStatus = 2 THEN a.AptDateTime END) AS lastVisit,
+       MIN(CASE WHEN a.AptStatus IN (1, 4, 6) AND a.AptDateTime > NOW() THEN a.AptDateTime END) AS firstFutureApptAt,
+       MAX(CASE WHEN a.AptStatus = 5 THEN a.AptDateTime END) AS lastBrokenAppt,
+       MAX(CASE WHEN a.AptStatus IN (1, 2, 4, 6) THEN a.AptDateTime END) AS lastActiveAppt
+     FROM patient p LEFT JOIN appointment a ON a.PatNum = p.PatNum
+     WHERE p.PatStatus = 0
+     GROUP BY p.PatNum, p.FName, p.LName, p.Birthdate
+     ORDER BY p.PatNum LIMIT ${TENDWELL_PATIENT_SCAN_CAP}`,
+  );
+  const recalls = await loadTendwellRecall(database);
+  return {
+    rows: rows.map((row) => rowToRisk(row, recalls?.get(row.PatNum) ?? null)),
+    assessedAt,
+    totalActivePatients,
+    capped: totalActivePatients > TENDWELL_PATIENT_SCAN_CAP,
+    recallDataAvailable: recalls !== null,
+  };
+}
+
+interface ScanRow {
+  PatNum: string;
+  FName: string | null;
+  LName: string | null;
+  Birthdate: string | null;
+  lastVisit: Date | null;
+  firstFutureApptAt: Date | null;
+  lastBrokenAppt: Date | null;
+  lastActiveAppt: Date | null;
+}
+
+function rowToRisk(row: ScanRow, recall: RecallSummary | null): TendwellRiskRow {
+  return {
+    patientExternalId: row.PatNum,
+    firstName: row.FName ?? "",
+    lastName: row.LName ?? "",
+    dateOfBirth: formatDate(row.Birthdate) ?? null,
+    lastVisitAt: toIsoOrNull(row.lastVisit),
+    firstFutureApptAt: toIsoOrNull(row.firstFutureApptAt),
+    lastBrokenApptAt: toIsoOrNull(row.lastBrokenAppt),
+    lastActiveApptAt: toIsoOrNull(row.lastActiveAppt),
+    recall,
+  };
+}
+
+/** Each patient's recall that is due first; one without a due date only where there is no other. */
+async function loadTendwellRecall(database: Database): Promise<Map<string, RecallSummary> | null> {
+  if (!(await optionalSchemaAvailable(database, TENDWELL_OPTIONAL_SCHEMA))) return null;
+  const rows = await database.rows<RecallRow>(
+    `SELECT r.PatNum, r.DateDue, r.RecallInterval, rt.Description
+     FROM recall r LEFT JOIN recalltype rt ON rt.RecallTypeNum = r.RecallTypeNum
+     WHERE r.IsDisabled = 0
+     ORDER BY r.PatNum, (r.DateDue IS NULL OR r.DateDue < '0002-01-01'), r.DateDue`,
+  );
+  const first = new Map<string, RecallSummary>();
+  for (const row of rows) {
+    if (first.has(row.PatNum)) continue;
+    first.set(row.PatNum, {
+      dueDate: formatDate(row.DateDue) ?? null,
+      intervalMonths: decodeRecallIntervalMonths(row.RecallInterval),
+      typeDescription: row.Description,
+      disabled: false,
+    });
+  }
+  return first;
+}
+
+interface RecallRow {
+  PatNum: string;
+  DateDue: string | null;
+  RecallInterval: number | null;
+  Description: string | null;
+}
+
+/** Open Dental packs days, weeks, months and years into one integer, a byte each from the lowest. */
+export function decodeRecallIntervalMonths(interval: number | null): number | null {
+  if (!interval || interval <= 0) return null;
+  const byte = (position: number) => (interval >>> (8 * position)) & 0xff;
+  const total = byte(3) * 12 + byte(2) + Math.round(byte(1) / 4.345) + Math.round(byte(0) / 30.44);
+  return total > 0 && total <= 120 ? total : null;
+}

@@ -1,0 +1,42 @@
+import { localDay } from "../../base/localDay.ts";
+
+/** How Open Dental leaves a date empty. */
+export const EMPTY_DATE = "0001-01-01";
+
+/**
+ * The number that an id given as text begins with, in plain digits: "12" and "12b" both name row 12. Null when it
+ * begins with none.
+ */
+export function leadingNumber(text: string): string | null {
+  const number = /^\s*([+-]?)0*(\d+)/.exec(text);
+  return number && `${number[1] === "-" ? "-" : ""}${number[2]}`;
+}
+
+/** The number of another row that this one names; Open Dental writes 0 for none. */
+export function rowNumber(number: string | null): string | undefined {
+  return number === null || number === "0" ? undefined : number;
+}
+
+/** A DATE column's day; absent where Open Dental left it empty. */
+export function formatDate(day: string | null): string | undefined {
+  return day && !day.startsWith("0001-") && !day.startsWith("0000-") ? day : undefined;
+}
+
+/** The instant at which the clinic's clock showed a DATETIME column's value; null where Open Dental left it empty. */
+export function toIsoOrNull(time: Date | null): string | null {
+  return time && time.getFullYear() > 1 ? time.toISOString() : null;
+}
+
+/** What the clinic's clock shows at an instant, as a DATETIME column holds it. */
+export function toWallClock(time: Date): string {
+  return `${localDay(time.getTime())} ${time.toTimeString().slice(0, 8)}`;
+}
+
+export function joinName(first: string | null, last: string | null): string | undefined {
+  return filled(`${first?.trim() ?? ""} ${last?.trim() ?? ""}`);
+}
+
+/** The trimmed text; absent when nothing is left of it. */
+export function filled(text: string | null | undefined): string | undefined {
+  return text?.trim() || undefined;
+}

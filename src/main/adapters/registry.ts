@@ -1,0 +1,39 @@
+import type { AdapterDescriptor, PMSAdapter } from "../../shared/adapter.ts";
+import { ClipboardAdapter } from "./ClipboardAdapter.ts";
+import { OpenDentalAdapter } from "./openDental/OpenDentalAdapter.ts";
+
+/** Every practice software that the program can reach, by adapter id and in the order they were registered. */
+export class AdapterRegistry {
+  readonly #adapters = new Map<string, PMSAdapter>();
+
+  register(adapter: PMSAdapter): void {
+    this.#adapters.set(adapter.descriptor.id, adapter);
+  }
+
+  get(id: string): PMSAdapter {
+    const adapter = this.#adapters.get(id);
+    if (!adapter) throw new Error(`Unknown adapter id: ${id}`);
+    return adapter;
+  }
+
+  all(): PMSAdapter[] {
+    return [...this.#adapters.values()];
+  }
+
+  listDescriptors(): AdapterDescriptor[] {
+    return this.all().map((adapter) => adapter.descriptor);
+  }
+
+  /** Those that work the practice software's own windows, and so can tell whether it runs here. */
+  listCuaDriveableAdapterIds(): string[] {
+    return this.all()
+      .filter(({ runCuaPopularTask, descriptor: { capabilities } }) =>
+        Boolean(runCuaPopularTask || (capabilities.canDetect && !capabilities.needsCredentials)),
+      )
+      .map((adapter) => adapter.descriptor.id);
+  }
+}
+
+export const adapterRegistry = new AdapterRegistry();
+adapterRegistry.register(new ClipboardAdapter());
+adapterRegistry.register(new OpenDentalAdapter());
