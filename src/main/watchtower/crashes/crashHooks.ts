@@ -30,12 +30,19 @@ function endedOnPurpose(reason: string): boolean {
 }
 
 function reportMainCrash(event: string, thrown: unknown, otherwise: { name: string; reason: string }): void {
+  const { name, stack } = thrown instanceof Error ? thrown : { name: otherwise.name };
+  evenIfBroken(() => log("watchtower", `${event}: ${stack || thrown}`));
+  evenIfBroken(() =>
+    reportCrash("crash_main", name || otherwise.name, otherwise.reason, extractTraceFramesFromStack(stack)),
+  );
+}
+
+/** Anything can be thrown, also what has no text. An error in here would end the program. */
+function evenIfBroken(step: () => void): void {
   try {
-    const { name, stack } = thrown instanceof Error ? thrown : { name: otherwise.name };
-    log("watchtower", `${event}: ${stack || thrown}`);
-    reportCrash("crash_main", name || otherwise.name, otherwise.reason, extractTraceFramesFromStack(stack));
+    step();
   } catch {
-    // Anything can be thrown, also what has no text. An error in here would end the program.
+    // What could be said of the crash was said.
   }
 }
 
