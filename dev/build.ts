@@ -33,7 +33,7 @@ export async function buildProgram(): Promise<void> {
     ...pages().map((page) =>
       build({
         ...common,
-        entryPoints: [`src/pages/${page}/${page}.ts`],
+        entryPoints: [`src/pages/${page}/${page}.ts`, `src/pages/${page}/${page}.css`],
         outdir: `build/pages/${page}`,
         platform: "browser",
         target: "chrome140",

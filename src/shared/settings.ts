@@ -10,6 +10,7 @@ export const SettingsSchema = z.looseObject({
   appTarget: z.enum(["prod", "staging"]).optional().catch(undefined),
   preferredAdapter: z.string().optional().catch(undefined),
   launchAtLogin: z.boolean().optional().catch(undefined),
+  dailySyncNudgedOn: z.string().optional().catch(undefined),
   agentPointerRestore: z.boolean().optional().catch(undefined),
   appearance: block({
     agentOverlay: z.string(),

@@ -1,30 +1,43 @@
 import { type IpcMainEvent, type IpcMainInvokeEvent, ipcMain, type WebContents } from "electron";
 import { z } from "zod";
 import type { Callers, NoticeChannel, RequestChannel } from "../../shared/channels/channel.ts";
+import { IPC } from "../../shared/channels/index.ts";
 import { isWebAppUrl, originOf } from "../webApp/origin.ts";
 import { roleOf } from "../webApp/windows.ts";
 
-type Payload<C> = C extends { payload: infer S extends z.ZodType } ? z.output<S> : never;
-type Answer<C> = C extends { answer?: infer A } ? Exclude<A, undefined> : never;
+type Table = typeof IPC;
+type KeyOf<K extends string> = { [N in keyof Table]: Table[N] extends { kind: K } ? N : never }[keyof Table];
+type Payload<N extends keyof Table> = Table[N] extends { payload: infer S extends z.ZodType } ? z.output<S> : never;
+type Answer<N extends keyof Table> = Table[N] extends { answer?: infer A } ? Exclude<A, undefined> : never;
 
-/** Answers a channel's requests: the caller is checked first, then the payload, then the work is done. */
-export function handle<C extends RequestChannel>(
-  channel: C,
-  answer: (payload: Payload<C>, page: WebContents) => Answer<C> | Promise<Answer<C>>,
+/**
+ * Answers the requests of these channels, named by their keys in the table: the caller is checked first, then the
+ * payload, then the work is done.
+ */
+export function handle(
+  answers: {
+    [N in KeyOf<"request">]?: (payload: Payload<N>, page: WebContents) => Answer<N> | Promise<Answer<N>>;
+  },
 ): void {
-  ipcMain.handle(channel.name, (event, sent) => {
-    if (channel.callers.refusal && !mayCall(channel.callers, event)) return channel.callers.refusal;
-    assertTrustedSender(channel, event);
-    return answer(read(channel, sent), event.sender);
-  });
+  for (const [key, answer] of Object.entries(answers)) {
+    const channel: RequestChannel = IPC[key as KeyOf<"request">];
+    ipcMain.handle(channel.name, (event, sent) => {
+      if (channel.callers.refusal && !mayCall(channel.callers, event)) return channel.callers.refusal;
+      assertTrustedSender(channel, event);
+      return (answer as (payload: unknown, page: WebContents) => unknown)(read(channel, sent), event.sender);
+    });
+  }
 }
 
 /** Takes what pages tell on a channel. What comes from elsewhere, or makes no sense, is dropped. */
-export function listen<C extends NoticeChannel>(channel: C, take: (payload: Payload<C>, page: WebContents) => void) {
+export function listen<S extends z.ZodType>(
+  channel: NoticeChannel<string, S>,
+  take: (payload: z.output<S>, page: WebContents) => void,
+): void {
   ipcMain.on(channel.name, (event, sent) => {
     if (!mayCall(channel.callers, event)) return;
     const parsed = channel.payload.safeParse(sent);
-    if (parsed.success) take(parsed.data as Payload<C>, event.sender);
+    if (parsed.success) take(parsed.data, event.sender);
   });
 }
 
@@ -41,8 +54,8 @@ function mayCall({ anyPage, webApp, windows }: Callers, event: IpcMainInvokeEven
   return role !== null && windows?.includes(role) === true;
 }
 
-function read<C extends RequestChannel>(channel: C, sent: unknown): Payload<C> {
+function read(channel: RequestChannel, sent: unknown): unknown {
   const parsed = channel.payload.safeParse(sent);
-  if (!parsed.success) throw new Error(`${channel.name}: ${z.prettifyError(parsed.error)}`);
-  return parsed.data as Payload<C>;
+  if (parsed.success) return parsed.data;
+  throw new Error(`${channel.name}: ${z.prettifyError(parsed.error)}`);
 }

@@ -1,13 +1,21 @@
 import { app } from "electron";
+import type { AppTarget } from "../../shared/channels/program.ts";
 import { buildSettings } from "../base/buildSettings.ts";
 import { getSettings } from "../base/settings.ts";
 
 const LOOPBACK_HOSTS = new Set(["localhost", "127.0.0.1", "[::1]"]);
 
+/** Which web app this workstation shows; an unpackaged build has the developer's own. */
+export function appTarget(): AppTarget {
+  if (!app.isPackaged) return "dev";
+  return getSettings().appTarget === "staging" ? "staging" : "prod";
+}
+
 /** The web app's origin for the current target; read anew at each call. */
 export function appTargetBase(): string {
-  if (!app.isPackaged) return originOf(process.env.TARNEL_TARGET_URL) ?? buildSettings.developmentOrigin;
-  return getSettings().appTarget === "staging" ? buildSettings.stagingOrigin : buildSettings.productionOrigin;
+  const target = appTarget();
+  if (target === "dev") return originOf(process.env.TARNEL_TARGET_URL) ?? buildSettings.developmentOrigin;
+  return target === "staging" ? buildSettings.stagingOrigin : buildSettings.productionOrigin;
 }
 
 /** Whether a page at this address is the web app: the one rule for patient data, permissions and navigation. */

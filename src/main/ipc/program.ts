@@ -1,0 +1,68 @@
+import { buildSettings } from "../base/buildSettings.ts";
+import { getSettings, saveSettings } from "../base/settings.ts";
+import { TARNEL_VERSION } from "../base/version.ts";
+import { answerAgreement } from "../shell/agreement.ts";
+import { switchAppTarget } from "../shell/environmentSwitch.ts";
+import { alignLoginItem } from "../shell/loginItem.ts";
+import { loadWebApp, navState } from "../shell/mainWindow.ts";
+import { openSettingsWindow } from "../shell/settingsWindow.ts";
+import { takeTokenAnswer } from "../webApp/appJwt.ts";
+import { appTarget } from "../webApp/origin.ts";
+import { getMainAppWindow, liveWindows } from "../webApp/windows.ts";
+import { handle } from "./handle.ts";
+
+export function handleProgramRequests(): void {
+  handle({
+    GET_SETTINGS: () => getSettings(),
+    SAVE_SETTINGS: ({ patch: { directDb: _, ...patch } }) => {
+      const saved = saveSettings(patch);
+      alignLoginItem();
+      return saved;
+    },
+    OPEN_SETTINGS: () => {
+      openSettingsWindow();
+      return { ok: true };
+    },
+
+    GET_AGREEMENT: () => buildSettings.agreement,
+    ANSWER_AGREEMENT: ({ accepted }) => {
+      answerAgreement(accepted);
+      return { ok: true };
+    },
+
+    ANSWER_TOKEN: ({ id, token }, page) => ({ ok: takeTokenAnswer(page, id, token) }),
+
+    GET_VERSION: () => TARNEL_VERSION,
+    GET_APP_TARGET: () => appTarget(),
+    SET_APP_TARGET: async ({ target }) => {
+      const switched = await switchAppTarget(target);
+      if (switched.ok) setImmediate(reloadAllWindows);
+      return switched;
+    },
+
+    NAV_BACK: (_, page) => {
+      page.navigationHistory.goBack();
+      return { ok: true };
+    },
+    NAV_FORWARD: (_, page) => {
+      page.navigationHistory.goForward();
+      return { ok: true };
+    },
+    NAV_RELOAD: (_, page) => {
+      page.reload();
+      return { ok: true };
+    },
+    GET_NAV_STATE: (_, page) => navState(page),
+    SET_TITLE: ({ title }) => {
+      getMainAppWindow()?.setTitle(title);
+      return { ok: true };
+    },
+  });
+}
+
+/** The main window goes to the new web app; the program's own pages start over. */
+function reloadAllWindows(): void {
+  const main = getMainAppWindow();
+  loadWebApp(main);
+  for (const window of liveWindows()) if (window !== main) window.webContents.reload();
+}

@@ -1,0 +1,47 @@
+import { z } from "zod";
+import { buildSettings } from "../base/buildSettings.ts";
+import { userDataPath } from "../base/folders.ts";
+import { installId } from "../base/installId.ts";
+import { jsonFile } from "../base/jsonFile.ts";
+import { openOwnPage } from "../webApp/programWindow.ts";
+import { windowOf } from "../webApp/windows.ts";
+
+const acceptance = jsonFile(() => userDataPath("eula-acceptance.json"), {
+  schema: z.object({ version: z.string(), acceptedAt: z.string(), installId: z.string() }).nullable(),
+  fallback: () => null,
+});
+
+let answer: ((accepted: boolean) => void) | null = null;
+
+/** Whether the current agreement was accepted; asks in a window of its own when it wasn't yet. */
+export async function agreementAccepted(): Promise<boolean> {
+  if (acceptance.read()?.version === buildSettings.agreement.version) return true;
+  return new Promise((resolve) => {
+    answer = resolve;
+    const window = openOwnPage("agreement", "agreement", {
+      title: "Corvane Tarnel",
+      width: 640,
+      height: 640,
+      minWidth: 420,
+      autoHideMenuBar: true,
+      backgroundColor: "#f6f7f9",
+    });
+    window.once("closed", () => resolve(false));
+  });
+}
+
+/** The person's answer. An acceptance that cannot be stored throws, and the window stays to say so. */
+export function answerAgreement(accepted: boolean): void {
+  if (accepted) {
+    acceptance.write({
+      version: buildSettings.agreement.version,
+      acceptedAt: new Date().toISOString(),
+      installId: installId(),
+    });
+  }
+  answer?.(accepted);
+}
+
+export function closeAgreementWindow(): void {
+  windowOf("agreement")?.destroy();
+}

@@ -1,0 +1,63 @@
+import type { BrowserWindow, WebContents } from "electron";
+import { IPC } from "../../shared/channels/index.ts";
+import type { NavState } from "../../shared/channels/program.ts";
+import { log } from "../base/log.ts";
+import { sendTo } from "../webApp/broadcast.ts";
+import { appTargetBase } from "../webApp/origin.ts";
+import { ownPageUrl } from "../webApp/ownPages.ts";
+import { noteSelfRefocus } from "../webApp/presence.ts";
+import { openWindow } from "../webApp/programWindow.ts";
+import { getMainAppWindow } from "../webApp/windows.ts";
+
+const LOAD_ABORTED = -3;
+
+/** Opens the window that hosts the web app, and doesn't wait for its page. */
+export function createMainWindow(start: "normal" | "minimized" | "maximized" = "normal"): BrowserWindow {
+  const window = openWindow("main", {
+    title: "Corvane Tarnel",
+    width: 1280,
+    height: 860,
+    minWidth: 480,
+    minHeight: 480,
+    autoHideMenuBar: true,
+    backgroundColor: "#f6f7f9",
+    show: start !== "minimized",
+  });
+  if (start === "maximized") window.maximize();
+  if (start === "minimized") window.minimize();
+
+  const page = window.webContents;
+  const tellNavState = () => sendTo(window, IPC.EVENT_NAV_STATE, navState(page));
+  page.on("did-navigate", tellNavState);
+  page.on("did-navigate-in-page", tellNavState);
+  page.on("did-fail-load", (_event, code, reason, address, isMainFrame) => {
+    if (!isMainFrame || code === LOAD_ABORTED) return;
+    log("main-window", `the web app did not load: ${reason}`);
+    void window.loadURL(`${ownPageUrl("unreachable")}?to=${encodeURIComponent(address)}`);
+  });
+  loadWebApp(window);
+  return window;
+}
+
+/** Shows the web app of the current target from its start page. */
+export function loadWebApp(window = getMainAppWindow()): void {
+  // A failed load is told by did-fail-load.
+  window?.loadURL(appTargetBase()).catch(() => {});
+}
+
+export function navState(page: WebContents): NavState {
+  const { navigationHistory } = page;
+  return {
+    canGoBack: navigationHistory.canGoBack(),
+    canGoForward: navigationHistory.canGoForward(),
+    url: page.getURL(),
+  };
+}
+
+/** Restores and focuses a window of ours, and notes that no person did it. */
+export function bringForward(window: BrowserWindow): void {
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+  noteSelfRefocus();
+}

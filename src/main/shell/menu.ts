@@ -1,0 +1,46 @@
+import { Menu } from "electron";
+import { getMainAppWindow } from "../webApp/windows.ts";
+import { offerEnvironmentSwitch } from "./environmentSwitch.ts";
+import { openSettingsWindow } from "./settingsWindow.ts";
+
+export function setApplicationMenu(): void {
+  Menu.setApplicationMenu(
+    Menu.buildFromTemplate([
+      {
+        label: "Tarnel",
+        submenu: [
+          { label: "Settings…", accelerator: "CommandOrControl+,", click: openSettingsWindow },
+          { type: "separator" },
+          { role: "quit", label: "Quit Tarnel" },
+          {
+            label: "Switch the web app…",
+            accelerator: "CommandOrControl+Alt+Shift+E",
+            visible: false,
+            click: () => void offerEnvironmentSwitch(),
+          },
+        ],
+      },
+      { role: "editMenu" },
+      {
+        label: "View",
+        submenu: [
+          {
+            label: "Back",
+            accelerator: "Alt+Left",
+            click: () => getMainAppWindow()?.webContents.navigationHistory.goBack(),
+          },
+          {
+            label: "Forward",
+            accelerator: "Alt+Right",
+            click: () => getMainAppWindow()?.webContents.navigationHistory.goForward(),
+          },
+          { role: "reload" },
+          { type: "separator" },
+          { role: "resetZoom" },
+          { role: "zoomIn" },
+          { role: "zoomOut" },
+        ],
+      },
+    ]),
+  );
+}

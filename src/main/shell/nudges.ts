@@ -1,0 +1,48 @@
+import { powerMonitor } from "electron";
+import { IPC } from "../../shared/channels/index.ts";
+import { localDay } from "../base/localDay.ts";
+import { getSettings, saveSettings } from "../base/settings.ts";
+import { every } from "../base/timing.ts";
+import { sendTo } from "../webApp/broadcast.ts";
+import { isWebAppUrl } from "../webApp/origin.ts";
+import { getMainAppWindow } from "../webApp/windows.ts";
+import { pageClaimsBusy, screenBusy } from "./busy.ts";
+
+const CHECK_EVERY_MS = 60_000;
+const IDLE_SECONDS = 600;
+
+let refreshedThisIdleSpell = false;
+
+/** Tells the web app once a day that the day's sync is due, and once an idle spell that it may refresh itself. */
+export function armNudges(): void {
+  every(CHECK_EVERY_MS, () => {
+    nudgeDailySync();
+    nudgeIdleRefresh();
+  });
+}
+
+export function nudgeDailySync(today = localDay()): void {
+  const window = readyWebApp();
+  if (!window || getSettings().dailySyncNudgedOn === today) return;
+  saveSettings({ dailySyncNudgedOn: today });
+  sendTo(window, IPC.EVENT_DAILY_SYNC_DUE, undefined);
+}
+
+/** A locked screen is no idle one: nobody there could undo what a refresh upsets. */
+export function nudgeIdleRefresh(): void {
+  if (powerMonitor.getSystemIdleState(IDLE_SECONDS) !== "idle") {
+    refreshedThisIdleSpell = false;
+    return;
+  }
+  const window = refreshedThisIdleSpell ? null : readyWebApp();
+  if (!window) return;
+  refreshedThisIdleSpell = true;
+  sendTo(window, IPC.EVENT_IDLE_REFRESH_DUE, undefined);
+}
+
+/** The main window, once the web app stands in it and nothing is busy. */
+function readyWebApp() {
+  const window = getMainAppWindow();
+  if (!window || window.webContents.isLoading() || !isWebAppUrl(window.webContents.getURL())) return null;
+  return screenBusy() || pageClaimsBusy() ? null : window;
+}

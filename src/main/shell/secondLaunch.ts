@@ -1,0 +1,39 @@
+import type { BrowserWindow } from "electron";
+import { log, messageOf } from "../base/log.ts";
+import { getMainAppWindow, liveWindows, roleOf } from "../webApp/windows.ts";
+import { screenBusy } from "./busy.ts";
+import { bringForward, createMainWindow } from "./mainWindow.ts";
+
+type Outcome = "busy" | "shown" | "created" | "focused-other" | "not-ready" | "failed";
+
+/** Somebody started the program again: they want to see it, unless that would get in the way of a run or a call. */
+export function onSecondLaunch(startedUp: boolean): void {
+  log("main-window", `second launch: ${outcomeOf(startedUp)}`);
+}
+
+function outcomeOf(startedUp: boolean): Outcome {
+  try {
+    if (screenBusy()) return "busy";
+    const main = getMainAppWindow();
+    if (main) {
+      bringForward(main);
+      return "shown";
+    }
+    if (startedUp) {
+      createMainWindow();
+      return "created";
+    }
+    const other = liveWindows().find(canComeForward);
+    if (!other) return "not-ready";
+    bringForward(other);
+    return "focused-other";
+  } catch (error) {
+    log("main-window", `second launch: ${messageOf(error)}`);
+    return "failed";
+  }
+}
+
+function canComeForward(window: BrowserWindow): boolean {
+  const role = roleOf(window.webContents);
+  return window.isVisible() && window.isFocusable() && role !== "overlay" && role !== "live-call";
+}

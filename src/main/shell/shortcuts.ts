@@ -1,0 +1,63 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { app, shell } from "electron";
+import { z } from "zod";
+import { userDataPath } from "../base/folders.ts";
+import { jsonFile } from "../base/jsonFile.ts";
+import { log, messageOf } from "../base/log.ts";
+import { nativeWindowAvailable } from "../platform/desktop.ts";
+
+const SHORTCUT_KEYS = ["start-menu", "desktop"] as const;
+export type ShortcutKey = (typeof SHORTCUT_KEYS)[number];
+
+/** An installer that is still at work can remove a shortcut again, so missing ones are looked for later too. */
+const LOOK_AGAIN_MS = [2 * 60_000, 10 * 60_000];
+
+const seenShortcuts = jsonFile(() => userDataPath("shortcut-heal.json"), {
+  schema: z.object({ seen: z.array(z.enum(SHORTCUT_KEYS)) }),
+  fallback: () => ({ seen: [] }),
+});
+
+/** The install shortcuts that exist now. */
+export function existingShortcutKeys(): ShortcutKey[] {
+  try {
+    return SHORTCUT_KEYS.filter((key) => existsSync(shortcutPath(key)));
+  } catch {
+    return [];
+  }
+}
+
+/**
+ * Creates each shortcut that this computer has never had, and those listed that are missing after an update. One that
+ * a person removed stays away.
+ */
+export function healInstallShortcuts(listed: readonly ShortcutKey[] = []): void {
+  if (!app.isPackaged || !nativeWindowAvailable()) return;
+  try {
+    const { seen } = seenShortcuts.read();
+    create(SHORTCUT_KEYS.filter((key) => !seen.includes(key)));
+    seenShortcuts.write({ seen: [...new Set([...seen, ...existingShortcutKeys()])] });
+  } catch (error) {
+    log("shortcuts", `not healed: ${messageOf(error)}`);
+  }
+  if (listed.length === 0) return;
+  create(listed);
+  for (const ms of LOOK_AGAIN_MS) setTimeout(create, ms, listed).unref();
+}
+
+function create(keys: readonly ShortcutKey[]): void {
+  for (const key of keys) {
+    try {
+      const path = shortcutPath(key);
+      if (!existsSync(path)) shell.writeShortcutLink(path, "create", { target: process.execPath });
+    } catch (error) {
+      log("shortcuts", `${key} not created: ${messageOf(error)}`);
+    }
+  }
+}
+
+function shortcutPath(key: ShortcutKey): string {
+  const folder =
+    key === "desktop" ? app.getPath("desktop") : join(app.getPath("appData"), "Microsoft/Windows/Start Menu/Programs");
+  return join(folder, "Corvane Tarnel.lnk");
+}

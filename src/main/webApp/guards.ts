@@ -1,0 +1,53 @@
+import { app, type Session, session, shell, type WebContents } from "electron";
+import { log, messageOf } from "../base/log.ts";
+import { TARNEL_VERSION } from "../base/version.ts";
+import { appTargetBase, isWebAppUrl, originOf } from "./origin.ts";
+
+/** What the web app's page needs of the workstation. Everything else is refused, and other pages get nothing. */
+const WEB_APP_PERMISSIONS = new Set(["media", "notifications", "clipboard-sanitized-write", "fullscreen"]);
+
+/** The rules that hold for every page of the program, whichever window shows it. */
+export function guardPages(): void {
+  app.on("web-contents-created", (_, page) => guardNavigation(page));
+  guardSession(session.defaultSession);
+}
+
+function guardSession(pages: Session): void {
+  pages.setPermissionRequestHandler((page, permission, decide, details) => {
+    decide(mayHave(permission, details.requestingUrl || page.getURL()));
+  });
+  pages.setPermissionCheckHandler((_page, permission, origin) => mayHave(permission, origin));
+  pages.webRequest.onBeforeSendHeaders(({ url, requestHeaders }, send) => {
+    const toWebApp = originOf(url) === originOf(appTargetBase());
+    send({ requestHeaders: toWebApp ? { ...requestHeaders, "x-corvane-tarnel": TARNEL_VERSION } : requestHeaders });
+  });
+}
+
+function mayHave(permission: string, address: string): boolean {
+  return WEB_APP_PERMISSIONS.has(permission) && isWebAppUrl(address);
+}
+
+/** Our windows show the web app and our own pages; every other address belongs in the person's browser. */
+function guardNavigation(page: WebContents): void {
+  page.on("will-navigate", (event) => {
+    if (isWebAppUrl(event.url)) return;
+    event.preventDefault();
+    openOutside(event.url);
+  });
+  page.on("will-attach-webview", (event) => event.preventDefault());
+  page.setWindowOpenHandler(({ url }) => {
+    if (isWebAppUrl(url)) return { action: "allow" };
+    openOutside(url);
+    return { action: "deny" };
+  });
+}
+
+/** Only web addresses: anything else could start a program. */
+function openOutside(address: string): void {
+  const protocol = URL.parse(address)?.protocol;
+  if (protocol === "https:" || protocol === "http:") {
+    shell.openExternal(address).catch((error) => log("main-window", `browser not opened: ${messageOf(error)}`));
+  } else {
+    log("main-window", "not opened: an address that is no web page");
+  }
+}

@@ -1,0 +1,45 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { app, protocol, session } from "electron";
+
+const SCHEME = "app";
+const TYPES: Record<string, string> = {
+  html: "text/html; charset=utf-8",
+  js: "text/javascript; charset=utf-8",
+  css: "text/css; charset=utf-8",
+  svg: "image/svg+xml",
+  woff2: "font/woff2",
+};
+const CONTENT_SECURITY_POLICY =
+  "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data:; font-src 'self'; form-action 'none'";
+
+/** The page API script of the program's windows. */
+export const pageApiScript = () => join(app.getAppPath(), "build/pageApi/corvaneTarnel.cjs");
+
+/** The address of one of the program's own pages. */
+export function ownPageUrl(page: string): string {
+  return `${SCHEME}://pages/${page}/index.html`;
+}
+
+/** Before the desktop shell is ready: our pages have an origin of their own, and are no files to the browser. */
+export function announceOwnPages(): void {
+  protocol.registerSchemesAsPrivileged([{ scheme: SCHEME, privileges: { standard: true, secure: true } }]);
+}
+
+/** Serves the program's own pages from what was built with it. */
+export function serveOwnPages(): void {
+  session.defaultSession.protocol.handle(SCHEME, async ({ url }) => {
+    const { host, pathname } = new URL(url);
+    const [, page, file] = /^\/(\w+)\/([\w.-]+)$/.exec(pathname) ?? [];
+    const type = TYPES[file?.split(".").at(-1) ?? ""];
+    if (host !== "pages" || !page || !file || !type) return new Response(null, { status: 404 });
+    try {
+      const body = await readFile(join(app.getAppPath(), "build/pages", page, file));
+      return new Response(new Uint8Array(body), {
+        headers: { "content-type": type, "content-security-policy": CONTENT_SECURITY_POLICY },
+      });
+    } catch {
+      return new Response(null, { status: 404 });
+    }
+  });
+}

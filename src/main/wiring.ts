@@ -1,0 +1,2 @@
+/** Every question that a room asks upwards, and who answers it. */
+export function connectRooms(): void {}

@@ -1,0 +1,20 @@
+import type { CorvaneTarnel } from "../../pageApi/corvaneTarnel.ts";
+
+declare global {
+  interface Window {
+    corvaneTarnel: CorvaneTarnel;
+  }
+}
+
+/** The page's one element of that id. */
+export function byId<T extends HTMLElement = HTMLElement>(id: string): T {
+  const element = document.getElementById(id);
+  if (!element) throw new Error(`The page has no #${id}`);
+  return element as T;
+}
+
+/** What a refused request says, without the words that the shell puts before it. */
+export function reasonOf(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  return message.replace(/^Error invoking remote method '[^']*': (Error: )?/, "");
+}
