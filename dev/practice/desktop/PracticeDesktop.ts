@@ -271,6 +271,10 @@ export class PracticeDesktop implements Desktop {
     };
   }
 
+  canHideSystemCursor(): boolean {
+    return true;
+  }
+
   showSystemCursor(shown: boolean): boolean {
     this.#cursorShown = shown;
     return true;
@@ -282,6 +286,10 @@ export class PracticeDesktop implements Desktop {
 
   processPath(pid: number): string | null {
     return this.#processes.find((running) => running.pid === pid)?.path ?? null;
+  }
+
+  processExeName(pid: number): string | null {
+    return this.#processes.find((running) => running.pid === pid)?.exe ?? null;
   }
 
   killTree(pid: number): boolean {
@@ -318,7 +326,7 @@ export class PracticeDesktop implements Desktop {
   }
 
   #seen({ cloaked, extendedStyle, affinity, ...window }: PracticeWindow): TitledWindow {
-    const exe = this.#processes.find((running) => running.pid === window.pid)?.exe.toLowerCase() ?? null;
+    const exe = this.processExeName(window.pid)?.toLowerCase() ?? null;
     return { ...window, exe };
   }
 

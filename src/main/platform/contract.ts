@@ -117,12 +117,15 @@ export interface Desktop {
   releaseHeldInput(): void;
   /** Hears keyboard and mouse in all windows until the answer is called; null where they can't be heard. */
   hearInput(listener: (event: InputEvent) => void): (() => void) | null;
-  /** Hides or shows the system's mouse pointer; whether that worked. */
+  canHideSystemCursor(): boolean;
+  /** Hides or shows the system's mouse pointer everywhere; whether that worked. It comes back when the program ends. */
   showSystemCursor(shown: boolean): boolean;
 
   /** Starts no process; null when the list can't be had. */
   processes(): RunningProcess[] | null;
   processPath(pid: number): string | null;
+  /** The last part of that path. */
+  processExeName(pid: number): string | null;
   /** Ends a process and all it started, at once; whether it was found. */
   killTree(pid: number): boolean;
 

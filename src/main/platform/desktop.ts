@@ -1,12 +1,15 @@
 import type { Desktop } from "./contract.ts";
 import { emptyDesktop } from "./emptyDesktop.ts";
+import { windowsDesktop } from "./win32/windowsDesktop.ts";
 
-let current: Desktop | null = null;
+let real: Desktop | undefined;
+let standIn: Desktop | null = null;
 
 /** The desktop that this program runs on. */
 export function desktop(): Desktop {
-  current ??= openDesktop();
-  return current;
+  if (standIn) return standIn;
+  real ??= openDesktop();
+  return real;
 }
 
 /** Whether there is a native window layer. What works only on Windows asks this. */
@@ -14,11 +17,15 @@ export function nativeWindowAvailable(): boolean {
   return desktop().available;
 }
 
-/** Lets a test, or the practice, answer in place of Windows; null goes back to what is really there. */
+/** Lets a test answer in place of what is really there; null ends that. */
 export function useDesktop(next: Desktop | null): void {
-  current = next;
+  standIn = next;
 }
 
+/** Where the practice leaves its desktop before the program starts. Windows never looks there. */
+export const practiceDesktopKey = Symbol.for("corvane.practiceDesktop");
+
 function openDesktop(): Desktop {
-  return emptyDesktop;
+  if (process.platform === "win32") return windowsDesktop();
+  return (globalThis as { [practiceDesktopKey]?: Desktop })[practiceDesktopKey] ?? emptyDesktop;
 }

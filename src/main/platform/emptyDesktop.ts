@@ -26,9 +26,11 @@ export const emptyDesktop: Desktop = {
   pressChord: () => false,
   releaseHeldInput: () => {},
   hearInput: hearGlobalInput,
+  canHideSystemCursor: () => false,
   showSystemCursor: () => false,
   processes: () => null,
   processPath: () => null,
+  processExeName: () => null,
   killTree: () => false,
   queryRegistry: async () => null,
   runPowerShell: async () => {

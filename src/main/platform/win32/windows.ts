@@ -1,0 +1,163 @@
+import type { Desktop, ScreenRect, TitledWindow, WindowHandle } from "../contract.ts";
+import { type Koffi, textOf, toHandle } from "./handles.ts";
+
+type WindowCalls = Pick<
+  Desktop,
+  | "enumVisibleTitledWindows"
+  | "findWindow"
+  | "getForegroundWindow"
+  | "setForeground"
+  | "setForegroundAttached"
+  | "showWindow"
+  | "windowBelow"
+  | "windowAbove"
+  | "placeBelow"
+  | "className"
+  | "isVisible"
+  | "isCloaked"
+  | "windowRect"
+  | "extendedStyle"
+  | "setExtendedStyle"
+  | "displayAffinity"
+  | "disableTransitions"
+>;
+
+const nextInOrder = 2;
+const previousInOrder = 3;
+const extendedStyleIndex = -20;
+const withoutMoveSizeActivationOrOwned = 0x0001 | 0x0002 | 0x0010 | 0x0200;
+const transitionsForcedOff = 3;
+const cloaked = 14;
+const showCommands = { maximise: 3, showInactive: 4, restore: 9 };
+
+export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null): WindowCalls {
+  const user32 = koffi.load("user32.dll");
+  const kernel32 = koffi.load("kernel32.dll");
+  const dwmapi = koffi.load("dwmapi.dll");
+  const rectangle = koffi.struct("RECT", { left: "int32", top: "int32", right: "int32", bottom: "int32" });
+  const enumWindowsProc = koffi.proto("bool __stdcall EnumWindowsProc(intptr hwnd, intptr context)");
+
+  const EnumWindows = user32.func("EnumWindows", "bool", [koffi.pointer(enumWindowsProc), "intptr"]);
+  const IsWindow = user32.func("bool IsWindow(intptr hwnd)");
+  const IsWindowVisible = user32.func("bool IsWindowVisible(intptr hwnd)");
+  const IsIconic = user32.func("bool IsIconic(intptr hwnd)");
+  const IsHungAppWindow = user32.func("bool IsHungAppWindow(intptr hwnd)");
+  const GetWindowTextW = user32.func("int GetWindowTextW(intptr hwnd, void *text, int units)");
+  const GetClassNameW = user32.func("int GetClassNameW(intptr hwnd, void *text, int units)");
+  const GetWindowRect = user32.func("GetWindowRect", "bool", ["intptr", koffi.out(koffi.pointer(rectangle))]);
+  const GetWindowThreadProcessId = user32.func("uint32 GetWindowThreadProcessId(intptr hwnd, _Out_ uint32 *pid)");
+  const GetForegroundWindow = user32.func("intptr GetForegroundWindow()");
+  const SetForegroundWindow = user32.func("bool SetForegroundWindow(intptr hwnd)");
+  const BringWindowToTop = user32.func("bool BringWindowToTop(intptr hwnd)");
+  const AttachThreadInput = user32.func("bool AttachThreadInput(uint32 from, uint32 to, bool attach)");
+  const GetCurrentThreadId = kernel32.func("uint32 GetCurrentThreadId()");
+  const ShowWindowAsync = user32.func("bool ShowWindowAsync(intptr hwnd, int command)");
+  const GetTopWindow = user32.func("intptr GetTopWindow(intptr hwnd)");
+  const GetWindow = user32.func("intptr GetWindow(intptr hwnd, uint32 relation)");
+  const SetWindowPos = user32.func(
+    "bool SetWindowPos(intptr hwnd, intptr after, int x, int y, int width, int height, uint32 flags)",
+  );
+  const GetWindowLongPtrW = user32.func("intptr GetWindowLongPtrW(intptr hwnd, int index)");
+  const SetWindowLongPtrW = user32.func("intptr SetWindowLongPtrW(intptr hwnd, int index, intptr value)");
+  const GetWindowDisplayAffinity = user32.func("bool GetWindowDisplayAffinity(intptr hwnd, _Out_ uint32 *affinity)");
+  const DwmGetWindowAttribute = dwmapi.func(
+    "int DwmGetWindowAttribute(intptr hwnd, uint32 attribute, _Out_ uint32 *value, uint32 size)",
+  );
+  const DwmSetWindowAttribute = dwmapi.func(
+    "int DwmSetWindowAttribute(intptr hwnd, uint32 attribute, uint32 *value, uint32 size)",
+  );
+
+  const text = Buffer.alloc(1024);
+  const titleOf = (window: bigint) => textOf(text, GetWindowTextW(window, text, text.length / 2));
+  const classOf = (window: bigint) => textOf(text, GetClassNameW(window, text, text.length / 2));
+
+  function threadOf(window: bigint): { thread: number; pid: number } {
+    const pid: [number] = [0];
+    return { thread: GetWindowThreadProcessId(window, pid), pid: pid[0] };
+  }
+
+  function rectOf(window: bigint): ScreenRect | null {
+    const edges = { left: 0, top: 0, right: 0, bottom: 0 };
+    if (!GetWindowRect(window, edges)) return null;
+    return { x: edges.left, y: edges.top, width: edges.right - edges.left, height: edges.bottom - edges.top };
+  }
+
+  function describe(window: bigint): TitledWindow {
+    const { pid } = threadOf(window);
+    return {
+      hwnd: String(window),
+      title: titleOf(window),
+      pid,
+      exe: exeOf(pid),
+      className: classOf(window),
+      visible: IsWindowVisible(window),
+      minimised: IsIconic(window),
+      responding: !IsHungAppWindow(window),
+      rect: rectOf(window),
+    };
+  }
+
+  const holdsForeground = (window: bigint) => BigInt(GetForegroundWindow()) === window;
+
+  return {
+    enumVisibleTitledWindows() {
+      const found: TitledWindow[] = [];
+      EnumWindows((handle: number | bigint) => {
+        const window = BigInt(handle);
+        if (IsWindowVisible(window) && titleOf(window) !== "") found.push(describe(window));
+        return true;
+      }, 0);
+      return found;
+    },
+    findWindow(hwnd) {
+      const window = toHandle(hwnd);
+      return IsWindow(window) ? describe(window) : null;
+    },
+
+    getForegroundWindow: () => String(GetForegroundWindow()),
+    setForeground(hwnd) {
+      const window = toHandle(hwnd);
+      SetForegroundWindow(window);
+      return holdsForeground(window);
+    },
+    setForegroundAttached(hwnd) {
+      const window = toHandle(hwnd);
+      const inFront = BigInt(GetForegroundWindow());
+      const ours = GetCurrentThreadId();
+      const { thread } = threadOf(inFront);
+      // Tied to a program that hangs, this one would hang as well.
+      const attached = thread !== 0 && !IsHungAppWindow(inFront) && AttachThreadInput(ours, thread, true);
+      try {
+        BringWindowToTop(window);
+        SetForegroundWindow(window);
+      } finally {
+        if (attached) AttachThreadInput(ours, thread, false);
+      }
+      return holdsForeground(window);
+    },
+    showWindow: (hwnd, how) => void ShowWindowAsync(toHandle(hwnd), showCommands[how]),
+
+    windowBelow: (hwnd: WindowHandle | null) =>
+      String(hwnd === null ? GetTopWindow(0) : GetWindow(toHandle(hwnd), nextInOrder)),
+    windowAbove: (hwnd) => String(GetWindow(toHandle(hwnd), previousInOrder)),
+    placeBelow: (hwnd, after) =>
+      SetWindowPos(toHandle(hwnd), toHandle(after), 0, 0, 0, 0, withoutMoveSizeActivationOrOwned),
+    className: (hwnd) => classOf(toHandle(hwnd)),
+    isVisible: (hwnd) => IsWindowVisible(toHandle(hwnd)),
+    isCloaked(hwnd) {
+      const value: [number] = [0];
+      return DwmGetWindowAttribute(toHandle(hwnd), cloaked, value, 4) === 0 && value[0] !== 0;
+    },
+    windowRect: (hwnd) => rectOf(toHandle(hwnd)),
+    extendedStyle: (hwnd) => Number(GetWindowLongPtrW(toHandle(hwnd), extendedStyleIndex)),
+    setExtendedStyle(hwnd, style) {
+      SetWindowLongPtrW(toHandle(hwnd), extendedStyleIndex, style);
+      return Number(GetWindowLongPtrW(toHandle(hwnd), extendedStyleIndex)) === style;
+    },
+    displayAffinity(hwnd) {
+      const affinity: [number] = [0];
+      return GetWindowDisplayAffinity(toHandle(hwnd), affinity) ? affinity[0] : null;
+    },
+    disableTransitions: (hwnd) => void DwmSetWindowAttribute(toHandle(hwnd), transitionsForcedOff, [1], 4),
+  };
+}

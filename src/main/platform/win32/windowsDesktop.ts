@@ -1,0 +1,47 @@
+import { createRequire } from "node:module";
+import { log, messageOf } from "../../base/log.ts";
+import type { CredentialStore, Desktop } from "../contract.ts";
+import { emptyDesktop } from "../emptyDesktop.ts";
+import { hearGlobalInput } from "../inputHook.ts";
+import { browserWindows } from "./browserWindows.ts";
+import { windowsCredentials } from "./credentials.ts";
+import type { Koffi } from "./handles.ts";
+import { inputCalls } from "./input.ts";
+import { processCalls } from "./processes.ts";
+import { killTreeByTool, tools } from "./tools.ts";
+import { windowCalls } from "./windows.ts";
+
+/** Windows itself. Where its libraries can't be called, what its own programs answer is left. */
+export function windowsDesktop(): Desktop {
+  try {
+    const koffi = createRequire(import.meta.url)("koffi") as Koffi;
+    const processes = processCalls(koffi);
+    return {
+      available: true,
+      ...windowCalls(koffi, (pid) => processes.processExeName(pid)?.toLowerCase() ?? null),
+      ...inputCalls(koffi),
+      ...processes,
+      ...tools,
+      hearInput: hearGlobalInput,
+      enumerateChromiumBrowserWindows: () => browserWindows(tools.runPowerShell),
+      credentials: windowsCredentials(koffi),
+    };
+  } catch (error) {
+    log("platform", `Win32 can't be called: ${messageOf(error)}`);
+    return {
+      ...emptyDesktop,
+      ...tools,
+      killTree: killTreeByTool,
+      enumerateChromiumBrowserWindows: () => browserWindows(tools.runPowerShell),
+      credentials: noCredentials(messageOf(error)),
+    };
+  }
+}
+
+/** Never a store in memory: it would take a password and lose it. */
+function noCredentials(reason: string): CredentialStore {
+  const refuse = () => {
+    throw new Error(`The Windows credential store can't be reached: ${reason}`);
+  };
+  return { read: refuse, write: refuse, delete: refuse };
+}
