@@ -34,6 +34,9 @@ export class AdapterRegistry {
   }
 }
 
+/** Open Dental by its database, for those who need more of it than an adapter offers. */
+export const openDental = new OpenDentalAdapter();
+
 export const adapterRegistry = new AdapterRegistry();
 adapterRegistry.register(new ClipboardAdapter());
-adapterRegistry.register(new OpenDentalAdapter());
+adapterRegistry.register(openDental);

@@ -1,10 +1,17 @@
 import type { AdapterDescriptor, AppointmentRange, ConnectionTestResult, PMSAdapter } from "../../../shared/adapter.ts";
 import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../../../shared/patients.ts";
 import type { DentalChartRead, Note, RecordRead } from "../../../shared/record.ts";
-import type { Appointment, ScheduleRoster } from "../../../shared/schedule.ts";
+import type { Appointment, ScheduleRoster, UpdateAppointmentResult } from "../../../shared/schedule.ts";
 import type { PushNoteResult } from "../../../shared/writes.ts";
 import { NotImplementedError } from "../NotImplementedError.ts";
 import { OPEN_DENTAL_SYNC_MANIFEST } from "../syncManifests.ts";
+import {
+  type AppointmentToBook,
+  type CreateAppointmentResult,
+  createAppointment,
+  updateAppointment,
+} from "./booking/appointments.ts";
+import { type EnsurePatientResult, ensurePatient, type PatientToBook } from "./booking/ensurePatient.ts";
 import { PracticeConnection, testConnection } from "./connection/PracticeConnection.ts";
 import { listAppointmentsRange, listAppointmentsToday } from "./reads/appointments.ts";
 import { getPatientChart, getPatientRecord } from "./reads/chart.ts";
@@ -101,6 +108,18 @@ export class OpenDentalAdapter implements PMSAdapter {
 
   async getPatientRecord(patientExternalId: string): Promise<RecordRead> {
     return getPatientRecord(await this.#database(), patientExternalId);
+  }
+
+  async ensurePatient(person: PatientToBook): Promise<EnsurePatientResult> {
+    return ensurePatient(await this.#database(), person);
+  }
+
+  async createAppointment(appointment: AppointmentToBook): Promise<CreateAppointmentResult> {
+    return createAppointment(await this.#database(), appointment);
+  }
+
+  async updateAppointment(change: { externalId: string; newStartsAt: string }): Promise<UpdateAppointmentResult> {
+    return updateAppointment(await this.#database(), change);
   }
 
   async pushNote(): Promise<PushNoteResult> {

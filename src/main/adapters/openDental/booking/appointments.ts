@@ -1,0 +1,138 @@
+import type { UpdateAppointmentResult } from "../../../../shared/schedule.ts";
+import { messageOf } from "../../../base/log.ts";
+import type { Database, Statements } from "../connection/database.ts";
+import { isRealDay, leadingNumber, toWallClock } from "../values.ts";
+
+export interface AppointmentToBook {
+  patientExternalId: string;
+  /** The clinic's wall clock, "YYYY-MM-DD HH:MM:SS". */
+  startsAt: string;
+  providerName?: string;
+  /** Half an hour unless told otherwise. */
+  durationMinutes?: number;
+}
+
+export interface CreateAppointmentResult {
+  externalId: string;
+  provNum: string;
+}
+
+/** Books the time. The same booking asked for twice is one appointment. */
+export async function createAppointment(
+  database: Database,
+  { patientExternalId, startsAt, providerName, durationMinutes = 30 }: AppointmentToBook,
+): Promise<CreateAppointmentResult> {
+  const patNum = leadingNumber(patientExternalId);
+  if (patNum === null) throw new Error("createAppointment: invalid patient id");
+  if (!isWallClock(startsAt)) throw new Error(`createAppointment: bad startsAt '${startsAt}'`);
+
+  return database.write(async (statements) => {
+    const provNum = await findProvider(statements, providerName);
+    const booked = () => findBooking(statements, patNum, startsAt, provNum);
+    const earlier = await booked();
+    if (earlier) return { externalId: earlier, provNum };
+    const aptNum = await statements.insert(
+      "INSERT INTO appointment (PatNum, AptDateTime, AptStatus, ProvNum, Pattern, Op) VALUES (?, ?, 1, ?, ?, ?)",
+      [patNum, startsAt, provNum, patternFor(durationMinutes), await findOperatory(statements, provNum)],
+    );
+    if ((await booked()) !== aptNum) throw new Error("createAppointment: the appointment did not read back");
+    return { externalId: aptNum, provNum };
+  });
+}
+
+async function findBooking(
+  statements: Statements,
+  patNum: string,
+  startsAt: string,
+  provNum: string,
+): Promise<string | undefined> {
+  const [row] = await statements.rows<{ AptNum: string }>(
+    `SELECT AptNum FROM appointment WHERE PatNum = ? AND AptDateTime = ? AND ProvNum = ? AND AptStatus IN (1, 4, 6)
+     LIMIT 1`,
+    [patNum, startsAt, provNum],
+  );
+  return row?.AptNum;
+}
+
+interface Provider {
+  ProvNum: string;
+  FName: string | null;
+  LName: string | null;
+  Abbr: string | null;
+}
+
+async function findProvider(statements: Statements, providerName = ""): Promise<string> {
+  const providers = await statements.rows<Provider>(
+    "SELECT ProvNum, FName, LName, Abbr FROM provider ORDER BY ProvNum",
+  );
+  if (!providerName.trim()) return providers[0]?.ProvNum ?? "0";
+  const provider = providerNamed(providers, plain(providerName));
+  if (provider) return provider.ProvNum;
+  throw new Error(`createAppointment: no provider matches '${providerName}' — caller should fall back to the CUA path`);
+}
+
+/** "Dr. Lena Hart" is Lena Hart, unless somebody is called exactly that. Between several who may be meant: nobody. */
+function providerNamed(providers: Provider[], wanted: string): Provider | undefined {
+  if (!wanted) return undefined;
+  const fullName = ({ FName, LName }: Provider) => plain(`${FName ?? ""} ${LName ?? ""}`);
+  const exact = providers.find((provider) => fullName(provider) === wanted || plain(provider.Abbr ?? "") === wanted);
+  if (exact) return exact;
+  const partial = providers.filter((provider) => {
+    const name = fullName(provider);
+    return name && (name.includes(wanted) || wanted.includes(name));
+  });
+  return partial.length === 1 ? partial[0] : undefined;
+}
+
+function plain(name: string): string {
+  return name.toLowerCase().replace(/[^a-z0-9]/g, "");
+}
+
+/** One character for every five minutes. */
+function patternFor(minutes: number): string {
+  return "X".repeat(Math.round(Math.min(240, Math.max(10, minutes)) / 5));
+}
+
+/** The provider's own room, else the first of the schedule. An appointment may also stand in none. */
+async function findOperatory(statements: Statements, provNum: string): Promise<string> {
+  const rooms = await statements
+    .rows<{ OperatoryNum: string; ProvDentist: string; ProvHygienist: string }>(
+      "SELECT OperatoryNum, ProvDentist, ProvHygienist FROM operatory WHERE IsHidden = 0 ORDER BY ItemOrder",
+    )
+    .catch(() => []);
+  const own = rooms.find((room) => room.ProvDentist === provNum || room.ProvHygienist === provNum);
+  return (own ?? rooms[0])?.OperatoryNum ?? "0";
+}
+
+/** Moves an appointment to another start and leaves everything else of it as it is. */
+export async function updateAppointment(
+  database: Database,
+  { externalId, newStartsAt }: { externalId: string; newStartsAt: string },
+): Promise<UpdateAppointmentResult> {
+  const aptNum = leadingNumber(externalId);
+  if (aptNum === null) return { ok: false, error: "Invalid externalId — must be Open Dental AptNum" };
+  const start = readTimestamp(newStartsAt);
+  if (!start) return { ok: false, error: "Invalid newStartsAt — must be parseable ISO timestamp" };
+  try {
+    const matched = await database.write((statements) =>
+      statements.change("UPDATE appointment SET AptDateTime = ? WHERE AptNum = ?", [toWallClock(start), aptNum]),
+    );
+    return matched > 0
+      ? { ok: true, externalId: aptNum }
+      : { ok: false, error: `No appointment with AptNum=${aptNum}` };
+  } catch (error) {
+    return { ok: false, error: messageOf(error) };
+  }
+}
+
+function isWallClock(text: string): boolean {
+  const [day = "", time = ""] = text.split(" ", 2);
+  return isRealDay(day) && text === `${day} ${time}` && /^([01]\d|2[0-3])(:[0-5]\d){2}$/.test(time);
+}
+
+/** A day and a time, with or without a zone. JavaScript would also read "room 5" as a date, and 31 February. */
+function readTimestamp(text: string): Date | null {
+  const [day = ""] = /^\d{4}-\d{2}-\d{2}(?=[T ]\d{2}:\d{2})/.exec(text.trim()) ?? [];
+  const time = new Date(text.trim());
+  return isRealDay(day) && !Number.isNaN(time.getTime()) ? time : null;
+}

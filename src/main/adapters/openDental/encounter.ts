@@ -1,0 +1,43 @@
+import { localDay } from "../../base/localDay.ts";
+
+const BARE_DAY = /^\d{4}-\d{2}-\d{2}$/;
+
+/** The clinic's calendar day of a day or a timestamp; today's where it is neither. */
+export function toLocalYmd(raw: string): string {
+  return BARE_DAY.test(raw) ? raw : localDay(readTime(raw) ?? Date.now());
+}
+
+/** When the visit began, where that is known and fits the day; else the day itself, from midnight. */
+export function encounterDateTime(encounterDate: string, encounterStartsAt?: string): Date {
+  const day = encounterDate.trim();
+  const base = readTime(BARE_DAY.test(day) ? `${day}T00:00:00` : day);
+  if (base === null) return new Date();
+  const start = readTime(encounterStartsAt);
+  return new Date(start !== null && localDay(start) === localDay(base) ? start : base);
+}
+
+/** Of a day's appointments the one that a visit belongs to: the nearest to its start, the first when that is unknown. */
+export function pickVisitAppointment<A extends { aptDateTime: Date }>(candidates: A[], startsAt?: string): A | null {
+  const start = readTime(startsAt);
+  const distance = (candidate: A) => (start === null ? 0 : Math.abs(candidate.aptDateTime.getTime() - start));
+  return candidates.reduce<A | null>(
+    (nearest, candidate) => (nearest && distance(nearest) <= distance(candidate) ? nearest : candidate),
+    null,
+  );
+}
+
+/** What a row that this program wrote carries, so that the same note or chart finds it again. Null without an id. */
+export function commlogMarker(sessionId: string | undefined, lane = "note"): string | null {
+  const kept = sessionId?.replace(/[^A-Za-z0-9._-]/g, "");
+  return kept ? `[corvane-id:${kept}-${lane}]` : null;
+}
+
+/** The text as a LIKE pattern that matches nothing but itself. */
+export function escapeLike(text: string): string {
+  return text.replace(/[\\%_]/g, "\\$&");
+}
+
+function readTime(text = ""): number | null {
+  const time = Date.parse(text);
+  return Number.isNaN(time) ? null : time;
+}
