@@ -1,0 +1,89 @@
+import { byId, reasonOf } from "../shared/page.ts";
+
+const tarnel = window.corvaneTarnel;
+const form = byId<HTMLFormElement>("login");
+const writes = byId<HTMLInputElement>("writes");
+const forget = byId<HTMLButtonElement>("forget");
+
+/** The connection to Open Dental's database: what is saved, finding it, testing it, saving it. */
+export function connectDatabaseForm(): void {
+  void showStatus(true);
+  form.addEventListener("submit", (event) => {
+    event.preventDefault();
+    void attempt("Saving…", async () => {
+      const { ok, error } = await tarnel.saveAdapterCredentials("open-dental", login());
+      if (!ok) throw new Error(error ?? "The connection could not be saved.");
+      await showStatus();
+      return "Saved. Tarnel reads Open Dental's database directly now.";
+    });
+  });
+  byId("test").addEventListener("click", () => {
+    if (!form.reportValidity()) return;
+    void attempt("Connecting…", async () => {
+      const { ok, error, serverVersion } = await tarnel.testConnection("open-dental", login());
+      if (!ok) throw new Error(error ?? "The database did not answer.");
+      return `It answers${serverVersion ? ` (version ${serverVersion})` : ""}.`;
+    });
+  });
+  byId("detect").addEventListener("click", () => {
+    void attempt("Looking for Open Dental's own settings…", async () => {
+      const detected = await tarnel.detectOpenDentalConfig();
+      if (!detected.found) throw new Error("Open Dental's settings were not found on this computer.");
+      fill(detected.config);
+      return "Found. Test it, then save.";
+    });
+  });
+  forget.addEventListener("click", () => {
+    void attempt("Forgetting…", async () => {
+      await tarnel.clearDirectDb();
+      await showStatus();
+      return "Forgotten. Tarnel no longer reads the database.";
+    });
+  });
+  writes.addEventListener("change", () => {
+    void attempt("Saving…", async () => {
+      await tarnel.setDirectDbWritesAllowed(writes.checked);
+      return "Saved.";
+    });
+  });
+}
+
+async function showStatus(fillForm = false): Promise<void> {
+  const connection = byId("connection");
+  try {
+    const status = await tarnel.getDirectDbStatus();
+    if (!status.credsSaved) connection.textContent = "Not connected. Tarnel works on screen instead.";
+    else if (!status.healthy) connection.textContent = "Saved, but the database does not answer.";
+    else connection.textContent = `Connected${status.patientCount ? `, ${status.patientCount} active patients` : ""}.`;
+    writes.checked = status.writesAllowed;
+    forget.hidden = !status.credsSaved;
+    if (fillForm && status.config) fill(status.config);
+  } catch (error) {
+    connection.textContent = reasonOf(error);
+  }
+}
+
+function login() {
+  const fields = Object.fromEntries(new FormData(form));
+  return { ...fields, port: Number(fields.port) };
+}
+
+function fill(config: Record<string, string | number | undefined>): void {
+  for (const [name, value] of Object.entries(config)) {
+    const field = form.elements.namedItem(name);
+    if (field instanceof HTMLInputElement && value !== undefined) field.value = String(value);
+  }
+}
+
+async function attempt(doing: string, work: () => Promise<string>): Promise<void> {
+  const outcome = byId("outcome");
+  outcome.className = "soft";
+  outcome.textContent = doing;
+  try {
+    outcome.textContent = await work();
+    outcome.className = "good";
+  } catch (error) {
+    outcome.textContent = reasonOf(error);
+    outcome.className = "bad";
+  }
+}
