@@ -88,6 +88,19 @@ export function toWholeNumber(value: unknown): number | null {
   return typeof value === "string" && /^\d{1,6}$/.test(value) ? Number(value) : null;
 }
 
+/** What became of a failed run's report. */
+export interface AutoTicketReport {
+  /** The agent lacked the know-how, so a person can show it; otherwise something around it broke. */
+  teachable: boolean;
+  /** A sealed bundle was handed to the web app's page. */
+  bundleFiled: boolean;
+  bundleId?: string;
+  rateLimited: boolean;
+  reported: boolean;
+  /** The answer repeats that of an earlier report of the same failure. */
+  duplicate?: true;
+}
+
 /** What a run-failed notice to the web app calls the failure. */
 export const CUA_TICKET_ERROR_CODES = [
   "http_400_rejected",

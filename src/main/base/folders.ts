@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 
@@ -27,4 +27,15 @@ export function chartsTempDir(): string {
     // The run that needs the folder reports the file it could not write.
   }
   return folder;
+}
+
+/** Deletes files that have served their purpose. One that somebody still holds open stays, and nobody is disturbed. */
+export function discardFiles(...paths: string[]): void {
+  for (const path of paths) {
+    try {
+      rmSync(path, { force: true });
+    } catch {
+      // It lies in a private folder.
+    }
+  }
 }

@@ -3,8 +3,8 @@ import { port } from "../base/port.ts";
 /** A run that is about to drive the screen. */
 export interface ScreenRun {
   /**
-   * Where the engine will look for the answers of the capture shield. Null when the run's caller opened a shield of its
-   * own: the shield's lines are then the caller's, and the watch leaves them alone.
+   * Where the capture shield may answer the engine; the watch names it to the engine as CORVANE_CUA_PROTECT_FILE. Null
+   * when the run's caller opened a shield of its own, whose lines the watch leaves alone.
    */
   protectFile: string | null;
   /** Adds text to the run's kept standard error; whoever writes lines ends them. */
@@ -20,7 +20,28 @@ export interface RunWatch {
   end(): void;
 }
 
-const unwatched: RunWatch = { env: {}, takeLine: () => false, end: () => {} };
+export const unwatched: RunWatch = { env: {}, takeLine: () => false, end: () => {} };
 
 /** Lets the overlay watch a run that drives the screen: what the engine must know, and the lines it takes for itself. */
 export const watchScreenRun = port<[run: ScreenRun], RunWatch>(() => unwatched);
+
+/** The folder of a newer engine that was installed over the air; it goes before the engine shipped with the program. */
+export const activeEngineFolder = port<[], string | null>(() => null);
+
+/** Whether the engine's runtime passed its check after the program's start; waits until there is a verdict. */
+export const runtimeHealthSettled = port<[], Promise<boolean>>(async () => true);
+
+/** What a person or the program needs the computer for just now, such as "recording" or "overlay"; null when nothing. */
+export const busyElsewhere = port<[], string | null>(() => null);
+
+/** The run, the step and the failure that a person's correction is about. */
+export interface CorrectionContext {
+  runId: string;
+  taskId: string;
+  pmsId: string;
+  step: number | null;
+  code: string | null;
+}
+
+/** Has the person asked, at the run's end, what the agent should do differently; whether that will happen. */
+export const armCorrectionForRunEnd = port<[run: CorrectionContext], boolean>(() => false);

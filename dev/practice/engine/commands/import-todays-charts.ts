@@ -1,0 +1,84 @@
+import { appendFileSync, statSync, writeFileSync } from "node:fs";
+import { dayFromToday, OPERATORIES, PATIENTS, PROVIDERS, type PracticePatient, VISITS } from "../../day.ts";
+import type { CommandResult, Engine } from "../Engine.ts";
+import type { EngineWishes } from "../wishes.ts";
+
+/** Reads the day's schedule, then opens the chart of everyone on it. */
+export default async function importTodaysCharts(engine: Engine): Promise<CommandResult> {
+  const { output = "" } = engine.flags;
+  const { day = "full", fails, patientsFirst = fails ? 0 : PATIENTS.length, trouble } = engine.wishes;
+  const today = VISITS.filter((visit) => visit.day === 0);
+  const patients = day === "full" ? PATIENTS.filter(({ id }) => today.some((visit) => visit.patient === id)) : [];
+
+  engine.say(`[agentic] run practice-${process.pid} — logs at ${output}.log`);
+  if (process.env.CORVANE_CUA_CAPTURE_EXCLUDE === "1") engine.say("[capture] mode=exclude");
+  engine.tell("lane", { mode: "replay", task: "read_record", skill_task: "read_record", skill_trust: "live-verified" });
+
+  await engine.step("Open the schedule", "executed", async () => {
+    await engine.think("I'm looking for today's column in the schedule.");
+    await engine.click();
+  });
+  writeFileSync(output, "");
+  writeFileSync(`${output}.schedule.json`, JSON.stringify(schedule(day, today), null, 2));
+
+  for (const patient of patients.slice(0, patientsFirst)) {
+    await engine.step(`Read ${patient.firstName} ${patient.lastName}'s chart`, "executed", async () => {
+      await engine.think(`${patient.firstName} ${patient.lastName} is next.`);
+      await engine.click();
+      await engine.pass();
+    });
+    appendFileSync(output, `${JSON.stringify(chart(patient))}\n`);
+    if (trouble === "crashes half-way") process.abort();
+  }
+
+  const read = Math.min(patients.length, patientsFirst);
+  return {
+    success: !fails && read > 0,
+    output_path: read > 0 ? output : null,
+    file_size_bytes: statSync(output).size,
+    detail: fails ? `stopped at replay: ${read}/${patients.length} patients` : `${read} charts read`,
+    summary: {
+      patients: read,
+      ...(fails && { escalation_reason: fails.reason, escalation_action_desc: fails.at }),
+    },
+  };
+}
+
+function schedule(day: NonNullable<EngineWishes["day"]>, visits: typeof VISITS) {
+  const today = dayFromToday(0);
+  const isReadable = day === "full" || day === "empty" || day === "wrong day";
+  const seen = day === "wrong day" ? dayFromToday(1) : today;
+  return {
+    todays_date_observed: seen,
+    visible_day_label: seen,
+    expected_date: today,
+    date_verified: seen === today,
+    grid_readable: isReadable,
+    ...(!isReadable && { unreadable_reason: day }),
+    capture_geometry: { capture_width: 1920, downsample_ratio: day === "capture_too_wide" ? 3.2 : 1.2 },
+    appointments: day === "full" ? visits.map(scheduleRow) : [],
+  };
+}
+
+function scheduleRow({ patient: id, time, minutes, operatory }: (typeof VISITS)[number]) {
+  const patient = PATIENTS.find((one) => one.id === id);
+  const column = OPERATORIES.find((one) => one.id === operatory);
+  const provider = PROVIDERS.find((one) => one.id === (column?.hygienist ?? column?.dentist));
+  return {
+    patient_name: `${patient?.firstName} ${patient?.lastName}`,
+    pms_patient_id: String(id),
+    appt_time: time,
+    duration_minutes: minutes,
+    column_label: `${provider?.firstName} ${provider?.lastName}`,
+  };
+}
+
+function chart({ id, sex, status, phone, ...patient }: PracticePatient) {
+  return {
+    externalId: String(id),
+    ...patient,
+    sex: { male: "M", female: "F", unknown: "" }[sex],
+    wirelessPhone: phone,
+    status: status === "active" ? "Patient" : "Inactive",
+  };
+}

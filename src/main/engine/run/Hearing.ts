@@ -1,0 +1,75 @@
+import type { ChildProcess } from "node:child_process";
+import { noteAgentInput } from "../../webApp/presence.ts";
+import { LineReader } from "../output/LineReader.ts";
+import { extractAgenticLogPath } from "../output/stepLines.ts";
+import { Tail } from "../output/Tail.ts";
+import { isWatchLine } from "../output/watchLines.ts";
+
+const STDERR_KEPT = 65_536;
+/** Far beyond any result; an engine that floods its output must not take the program down. */
+const STDOUT_KEPT = 64 * 1024 * 1024;
+
+export interface Listeners {
+  /** Every piece of standard error as it came. */
+  onStderr(text: string): void;
+  /** True keeps a line from the run's caller. */
+  takeLine(line: string): boolean;
+  onLine(line: string): void;
+}
+
+/** Everything that an engine says, and what it does on screen as far as it tells. */
+export class Hearing {
+  agenticLogPath: string | undefined;
+  agentActionCount = 0;
+  lastAgentActionAt: number | undefined;
+
+  readonly #listeners: Listeners;
+  readonly #stdout = new Tail(STDOUT_KEPT);
+  readonly #stderr = new Tail(STDERR_KEPT);
+  readonly #lines = new LineReader((line) => this.#take(line));
+
+  constructor(listeners: Listeners) {
+    this.#listeners = listeners;
+  }
+
+  listenTo(child: ChildProcess): void {
+    child.stdout?.setEncoding("utf8").on("data", (text: string) => this.#stdout.add(text));
+    child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+      this.#listeners.onStderr(text);
+      this.#lines.push(text);
+    });
+  }
+
+  /** Hands over a last line that never got its end. */
+  close(): void {
+    const rest = this.#lines.end();
+    if (rest && !isWatchLine(rest)) this.#pass(rest);
+  }
+
+  get stdout(): string {
+    return this.#stdout.text;
+  }
+
+  /** The last lines of standard error, without those meant for the overlay alone. */
+  get stderr(): string {
+    return this.#stderr.text;
+  }
+
+  #take(line: string): void {
+    if (line.includes("[input-flight-")) this.#noteInputFlight(line);
+    if (!this.#listeners.takeLine(line) && !isWatchLine(line)) this.#pass(line);
+  }
+
+  #pass(line: string): void {
+    this.#stderr.add(`${line}\n`);
+    this.agenticLogPath = extractAgenticLogPath(line) ?? this.agenticLogPath;
+    this.#listeners.onLine(line);
+  }
+
+  #noteInputFlight(line: string): void {
+    noteAgentInput();
+    if (!line.includes("[input-flight-start]")) return;
+    this.agentActionCount += 1;
+    this.lastAgentActionAt = Date.now();
+  }
+}

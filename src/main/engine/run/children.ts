@@ -1,0 +1,79 @@
+import type { ChildProcess } from "node:child_process";
+import { desktop } from "../../platform/desktop.ts";
+
+/** Why the program itself ended a run: a person stopped it, or took it over to teach. */
+export type CancelReason = "user" | "teach";
+
+/** One engine command from its call to its child's end. The child is missing until it is started. */
+export interface InflightRun {
+  child?: ChildProcess;
+  cancelled: CancelReason | null;
+}
+
+const KILL_BACKSTOP_MS = 2000;
+
+const inflight = new Set<InflightRun>();
+const runtimeChildren = new Set<ChildProcess>();
+
+export function enterRun(): InflightRun {
+  const run: InflightRun = { cancelled: null };
+  inflight.add(run);
+  return run;
+}
+
+export function leaveRun(run: InflightRun): void {
+  inflight.delete(run);
+}
+
+/** How many engine commands are going on. */
+export function inflightChildCount(): number {
+  return inflight.size;
+}
+
+/** Ends every engine command; one that is still being prepared doesn't start any more. Answers how many there were. */
+export function killAllInflightChildren(reason: CancelReason = "user"): number {
+  const runs = [...inflight];
+  inflight.clear();
+  for (const run of runs) {
+    run.cancelled ??= reason;
+    if (run.child) killProcessTree(run.child);
+  }
+  return runs.length;
+}
+
+/** Says that the program ends this child itself, and why; the first reason counts. */
+export function noteCancelledChild(child: ChildProcess, reason: CancelReason): void {
+  for (const run of inflight) if (run.child === child) run.cancelled ??= reason;
+}
+
+/** Counts a child that runs from the engine's files without being an engine command, until it has closed. */
+export function registerRuntimeChild(child: ChildProcess): void {
+  runtimeChildren.add(child);
+  const forget = () => runtimeChildren.delete(child);
+  child.once("close", forget);
+  child.once("error", () => child.pid === undefined && forget());
+}
+
+export function runtimeChildCount(): number {
+  return runtimeChildren.size;
+}
+
+/** The program is ending: nothing that it started from the engine's files may stay behind. */
+export function killEveryEngineChild(): void {
+  killAllInflightChildren();
+  for (const child of runtimeChildren) killProcessTree(child);
+}
+
+/** Ends a child and all it started, at once. */
+export function killProcessTree(child: ChildProcess): void {
+  if (child.pid === undefined || hasExited(child)) return;
+  if (!desktop().killTree(child.pid)) {
+    child.kill("SIGKILL");
+    return;
+  }
+  setTimeout(() => hasExited(child) || child.kill("SIGKILL"), KILL_BACKSTOP_MS).unref();
+}
+
+function hasExited(child: ChildProcess): boolean {
+  return child.exitCode !== null || child.signalCode !== null;
+}

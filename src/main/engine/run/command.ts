@@ -1,0 +1,225 @@
+import type { ChildProcess } from "node:child_process";
+import { join } from "node:path";
+import type { AutoTicketReport } from "../../../shared/failure.ts";
+import { chartsTempDir, discardFiles } from "../../base/folders.ts";
+import { installId } from "../../base/installId.ts";
+import { log, messageOf } from "../../base/log.ts";
+import { getSettings } from "../../base/settings.ts";
+import { watchtowerDiagnosticRecordingsEnabled } from "../../watchtower/consentGates.ts";
+import { beginRunJournal, type RunJournalHandle } from "../../watchtower/journal/runJournal.ts";
+import { CUATimeoutError, CUAUnavailableError } from "../errors.ts";
+import { beginAgentActivity, endAgentActivity } from "../gates/agentActivity.ts";
+import { isRepairCommitting } from "../gates/repairCommit.ts";
+import { type RunWatch, unwatched, watchScreenRun } from "../ports.ts";
+import { type CuaRuntime, resolveCUARuntime } from "../runtime.ts";
+import { cancelEngineWarmup } from "../warmup/engineWarmup.ts";
+import { type CancelReason, enterRun, type InflightRun, leaveRun } from "./children.ts";
+import { openCloudLane } from "./cloudLane.ts";
+import { untilEnd } from "./ending.ts";
+import { engineCommandEnvironment } from "./environment.ts";
+import { Hearing } from "./Hearing.ts";
+import { classifyWatchdogOutcome, failureOf, type RunLabels, reportFailedRun } from "./outcome.ts";
+import { noteScreenRun, takePostRunLines } from "./runTrace.ts";
+import { spawnEngine } from "./spawnEngine.ts";
+
+export interface CuaRunOptions {
+  timeoutMs?: number;
+  /** Wins over all else that the engine is told, except where its own files are. */
+  envOverride?: Record<string, string>;
+  /** False for commands that run beside a person's work: nobody watches them, and the recorders go on. */
+  suspendShadowCapture?: boolean;
+  /** How journals and incidents name the run. */
+  watchtower?: Partial<RunLabels>;
+  onJournalRunId?(runId: string): void;
+  /** Hands over the writer of the run's kept standard error, before the engine starts. */
+  onTarnelTraceSink?(append: (text: string) => void): void;
+  onChildSpawned?(child: ChildProcess): void;
+  /** Every line of standard error that isn't taken by those who watch the run. */
+  onStderrLine?(line: string): void;
+  /** Whether the run was ended because the PMS window had gone. */
+  watchdogKilled?(): boolean;
+  onBeforeJournalFinish?(run: FinishedRun): void;
+  /** Called once, with null when no failure was filed. */
+  onRunFailureReport?(report: AutoTicketReport | null): void;
+}
+
+export interface FinishedRun {
+  append(text: string): void;
+  stdout: string;
+  exitCode: number | null;
+  signal: string | null;
+  timedOut: boolean;
+  cancelled: boolean;
+}
+
+export interface CuaRunResult {
+  /** -1 when there is none. */
+  exitCode: number;
+  signal: string | null;
+  stdout: string;
+  /** The last 65,536 characters. */
+  stderr: string;
+  /** Why the program itself ended the run, if it did. */
+  cancelled: CancelReason | null;
+}
+
+const DEFAULT_TIMEOUT_MS = 5 * 60_000;
+
+const COMMANDS_OFF_SCREEN = new Set([
+  "doctor",
+  "selftest",
+  "probe",
+  "list-profiles",
+  "list-tasks",
+  "skills",
+  "clinic-config",
+  "write-policy",
+  "shadow",
+  "probe-coverage",
+]);
+
+/**
+ * Runs one engine command and answers when its process has ended, whatever its exit code. Rejects when the engine
+ * can't be started, and when the time limit passes.
+ */
+export async function runCUACommand(args: string[], options: CuaRunOptions = {}): Promise<CuaRunResult> {
+  const run = enterRun();
+  try {
+    refuseDuringRepair();
+    const labels = { lane: "cli", task: args[0] ?? "run", ...options.watchtower };
+    const runtime = findRuntime(labels);
+    const cloudLane = await openCloudLane();
+    try {
+      refuseDuringRepair();
+      if (run.cancelled) return { exitCode: -1, signal: null, stdout: "", stderr: "", cancelled: run.cancelled };
+      return await runEngine(args, options, { run, labels, runtime, cloudLane: cloudLane.env });
+    } finally {
+      cloudLane.close();
+    }
+  } finally {
+    leaveRun(run);
+    heed("onRunFailureReport", () => options.onRunFailureReport?.(null));
+  }
+}
+
+function refuseDuringRepair(): void {
+  if (isRepairCommitting()) {
+    throw new CUAUnavailableError("Corvane is finishing a repair of its installation. Please try again in a minute.");
+  }
+}
+
+function findRuntime(labels: RunLabels): CuaRuntime {
+  try {
+    return resolveCUARuntime();
+  } catch (error) {
+    reportFailedRun(labels, { errorCode: "cua_unavailable", traceFrames: [] });
+    throw error;
+  }
+}
+
+interface Prepared {
+  run: InflightRun;
+  labels: RunLabels;
+  runtime: CuaRuntime;
+  cloudLane: Record<string, string>;
+}
+
+async function runEngine(args: string[], options: CuaRunOptions, prepared: Prepared): Promise<CuaRunResult> {
+  const { run, labels, runtime, cloudLane } = prepared;
+  const { timeoutMs = DEFAULT_TIMEOUT_MS, envOverride = {}, suspendShadowCapture = true } = options;
+  const startedAt = Date.now();
+  const journal = openJournal(args, labels, options);
+  const watch =
+    suspendShadowCapture && !COMMANDS_OFF_SCREEN.has(args[0] ?? "") ? openWatch(options, labels, journal) : unwatched;
+  const heard = new Hearing({
+    onStderr: journal.appendStderr,
+    takeLine: watch.takeLine,
+    onLine: (line) => heed("onStderrLine", () => options.onStderrLine?.(line)),
+  });
+
+  if (suspendShadowCapture) {
+    cancelEngineWarmup("run");
+    beginAgentActivity();
+  }
+  const end = await untilEnd(() => {
+    const env = engineCommandEnvironment(runtime, {
+      watch: watch.env,
+      cloudLane,
+      override: envOverride,
+      unlessSet: { CORVANE_WT_STAGE_DIR: journal.stageDir ?? undefined, CORVANE_INSTALL_ID: installId() },
+    });
+    const child = spawnEngine(runtime, args, env);
+    run.child = child;
+    heard.listenTo(child);
+    heed("onChildSpawned", () => options.onChildSpawned?.(child));
+    return child;
+  }, timeoutMs);
+  if (suspendShadowCapture) endAgentActivity();
+  heard.close();
+  watch.end();
+
+  const outcome = classifyWatchdogOutcome({
+    signal: end.signal,
+    timedOut: end.timedOut,
+    spawnError: end.spawnError !== undefined,
+    watchdogKilled: options.watchdogKilled?.() ?? false,
+    personEnded: run.cancelled !== null,
+  });
+  const failure = failureOf(end, outcome, heard);
+  heed("onBeforeJournalFinish", () =>
+    options.onBeforeJournalFinish?.({
+      append: journal.appendStderr,
+      stdout: heard.stdout,
+      exitCode: end.exitCode,
+      signal: end.signal,
+      timedOut: end.timedOut,
+      cancelled: outcome.cancelled,
+    }),
+  );
+  journal.finish({ ...end, agenticLogPath: heard.agenticLogPath, errorCode: failure?.errorCode });
+  if (failure) reportFailedRun(labels, failure, { runId: journal.runId, startedAt, stderr: heard.stderr });
+
+  if (end.spawnError) throw new CUAUnavailableError(end.spawnError);
+  if (end.timedOut) throw new CUATimeoutError(args, timeoutMs);
+  return {
+    exitCode: end.exitCode ?? -1,
+    signal: end.signal,
+    stdout: heard.stdout,
+    stderr: heard.stderr,
+    cancelled: run.cancelled,
+  };
+}
+
+function openJournal(args: string[], labels: RunLabels, options: CuaRunOptions): RunJournalHandle {
+  const journal = beginRunJournal(
+    { ...labels, argv: args },
+    { noStaging: !watchtowerDiagnosticRecordingsEnabled(getSettings()) },
+  );
+  for (const line of takePostRunLines()) journal.appendStderr(`${line}\n`);
+  heed("onJournalRunId", () => options.onJournalRunId?.(journal.runId));
+  heed("onTarnelTraceSink", () => options.onTarnelTraceSink?.(journal.appendStderr));
+  return journal;
+}
+
+function openWatch(options: CuaRunOptions, labels: RunLabels, journal: RunJournalHandle): RunWatch {
+  noteScreenRun(journal.runId);
+  const hasOwnShield = options.envOverride?.CORVANE_CUA_PROTECT_FILE !== undefined;
+  const shieldFile = join(chartsTempDir(), `corvane_${labels.pmsId ?? "cua"}_${labels.task}_protect.json`);
+  const watch = watchScreenRun({ protectFile: hasOwnShield ? null : shieldFile, journal: journal.appendStderr });
+  return {
+    ...watch,
+    end() {
+      watch.end();
+      if (!hasOwnShield) discardFiles(shieldFile, `${shieldFile}.tmp`);
+    },
+  };
+}
+
+/** A caller that fails while it is told something must not take the run down. */
+function heed(name: string, call: () => void): void {
+  try {
+    call();
+  } catch (error) {
+    log("CUABackedAdapter", `${name} threw: ${messageOf(error)}`);
+  }
+}

@@ -1,0 +1,113 @@
+import type { ChildProcess } from "node:child_process";
+import { join } from "node:path";
+import { CUACancelledError, CUAFailureError } from "./errors.ts";
+import { parseWholeJsonObject } from "./output/result.ts";
+import { type CuaRunOptions, type CuaRunResult, runCUACommand } from "./run/command.ts";
+
+/** What a chart walk left. */
+export interface ExportResult {
+  success: boolean;
+  output_path: string | null;
+  file_size_bytes: number;
+  detail: string;
+  /** The engine's account of the walk: `escalation_reason` and `escalation_action_desc` say where it gave up. */
+  summary: Record<string, unknown> | null;
+  /** The program itself ended the run. */
+  cancelled?: true;
+}
+
+export interface ChartWalk extends Pick<CuaRunOptions, "envOverride" | "onStderrLine" | "onRunFailureReport"> {
+  pmsId: string;
+  pmsVersion: string;
+  outputPath: string;
+  focusHwnd?: string;
+  timeoutMs: number;
+  onChildSpawned?: (child: ChildProcess) => void;
+}
+
+/** Walks today's appointments on screen; the charts and the schedule are in the output files. */
+export async function runImportTodaysChartsWorkflow(walk: ChartWalk): Promise<ExportResult> {
+  const { pmsId, pmsVersion, outputPath, focusHwnd, ...options } = walk;
+  const workflow = "import-todays-charts";
+  const args = [workflow, "--pms", pmsId, "--pms-version", pmsVersion, "--output", outputPath, ...focusArgs(focusHwnd)];
+  const run = await runCUACommand(args, { ...options, watchtower: { task: workflow, pmsId, lane: "chart_walk" } });
+  const result = parseWholeJsonObject(run.stdout);
+  if (!result && !run.cancelled) throw noResult(workflow, run);
+  const summary = result?.summary;
+  return {
+    success: result?.success === true,
+    output_path: textOrNull(result?.output_path),
+    file_size_bytes: numberOrZero(result?.file_size_bytes),
+    detail: textOrNull(result?.detail) ?? "",
+    summary: isRecord(summary) ? summary : null,
+    ...(run.cancelled && { cancelled: true }),
+  };
+}
+
+export interface ChartOdontogramResult {
+  success: boolean;
+  attempted: number;
+  completed: number;
+  items: unknown[];
+  error?: string;
+}
+
+/** Writes charted findings into Open Dental on screen, from a plan file. */
+export async function runChartOdontogramWorkflow(
+  write: Pick<CuaRunOptions, "envOverride" | "onStderrLine" | "onChildSpawned"> & {
+    planPath: string;
+    pmsVersion: string;
+    focusHwnd?: string;
+    timeoutMs: number;
+  },
+): Promise<ChartOdontogramResult> {
+  const { planPath, pmsVersion, focusHwnd, ...options } = write;
+  const workflow = "chart-odontogram";
+  const pms = ["--pms", "opendental", "--pms-version", pmsVersion];
+  const run = await runCUACommand(
+    [workflow, ...pms, "--plan-file", planPath, "--allow-write", ...focusArgs(focusHwnd)],
+    { ...options, watchtower: { task: workflow, pmsId: "opendental", lane: "od_write" } },
+  );
+  const result = parseWholeJsonObject(run.stdout);
+  if (!result) throw noResult(workflow, run);
+  const error = textOrNull(result.error);
+  return {
+    success: result.success === true,
+    attempted: numberOrZero(result.attempted),
+    completed: numberOrZero(result.completed),
+    items: Array.isArray(result.items) ? result.items : [],
+    ...(error && { error }),
+  };
+}
+
+/** Where a run writes its rows. */
+export function chartsJsonlPath(folder: string, prefix: string): string {
+  return join(folder, `${prefix}_${Date.now()}.jsonl`);
+}
+
+/** Where a chart walk leaves the day's schedule beside its rows. */
+export function scheduleSidecarPath(jsonlPath: string): string {
+  return `${jsonlPath}.schedule.json`;
+}
+
+function focusArgs(hwnd: string | undefined): string[] {
+  return hwnd ? ["--focus-hwnd", hwnd] : [];
+}
+
+function noResult(workflow: string, run: CuaRunResult): Error {
+  // Windows ends a process without a signal.
+  if (run.cancelled || run.signal) return new CUACancelledError(workflow, run.signal ?? "SIGKILL");
+  return new CUAFailureError(workflow, run);
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === "string" && value ? value : null;
+}
+
+function numberOrZero(value: unknown): number {
+  return typeof value === "number" && Number.isFinite(value) ? value : 0;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
