@@ -1,12 +1,13 @@
-import { randomBytes } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 
 /** Writes a file whole or not at all: to a temporary name beside it, then renamed over it. */
 export function writeWhole(path: string, content: string | Uint8Array, mode?: number): void {
   mkdirSync(dirname(path), { recursive: true });
-  const draft = `${path}.${process.pid}-${randomBytes(3).toString("hex")}.tmp`;
+  const draft = `${path}.tmp`;
   try {
+    // What a killed program left half-written.
+    rmSync(draft, { force: true });
     const file = openSync(draft, "wx", mode);
     try {
       writeFileSync(file, content);

@@ -1,0 +1,73 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { getSettings, saveSettings } from "./settings.ts";
+
+let home: string;
+let file: string;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "tarnel-settings-"));
+  vi.stubEnv("LOCALAPPDATA", home);
+  file = join(home, "Corvane Tarnel", "settings.json");
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const store = (text: string) => {
+  mkdirSync(join(file, ".."), { recursive: true });
+  writeFileSync(file, text);
+};
+
+describe("settings", () => {
+  it("replace a stored key as a whole and keep the keys they don't know", () => {
+    store(JSON.stringify({ fromLaterVersion: 1, directDb: { writesAllowed: false, patientCount: 3 } }));
+    saveSettings({ directDb: { writesAllowed: true } });
+    expect(getSettings()).toEqual({ fromLaterVersion: 1, directDb: { writesAllowed: true } });
+  });
+
+  it("lose one damaged block and no other", () => {
+    store(JSON.stringify({ appearance: "blue", launchAtLogin: true }));
+    expect(getSettings()).toEqual({ launchAtLogin: true });
+  });
+
+  it("are the defaults where the file is damaged, and the next save keeps a copy of it", () => {
+    store('{"launchAtLogin": tr');
+    expect(getSettings()).toEqual({});
+    saveSettings({ launchAtLogin: false });
+    expect(getSettings()).toEqual({ launchAtLogin: false });
+    expect(readFileSync(`${file}.damaged`, "utf8")).toBe('{"launchAtLogin": tr');
+  });
+
+  it("refuse to be saved over a file that can't be read now", () => {
+    mkdirSync(file, { recursive: true });
+    expect(getSettings()).toEqual({});
+    expect(() => saveSettings({ launchAtLogin: true })).toThrow();
+    expect(existsSync(file)).toBe(true);
+  });
+
+  it("survive a kill in the middle of a save", async () => {
+    saveSettings({ launchAtLogin: true });
+    const saving = `
+      const { saveSettings } = await import(${JSON.stringify(new URL("settings.ts", import.meta.url).href)});
+      console.log("saving");
+      for (let n = 0; ; n += 1) saveSettings({ filler: String(n).repeat(100_000) });`;
+    for (let round = 0; round < 5; round += 1) {
+      const saver = spawn(process.execPath, ["--input-type=module", "-e", saving], {
+        stdio: ["ignore", "pipe", "inherit"],
+      });
+      await once(saver.stdout, "data");
+      await new Promise((resolve) => setTimeout(resolve, 7 * round));
+      saver.kill("SIGKILL");
+      await once(saver, "exit");
+      expect(getSettings().launchAtLogin).toBe(true);
+    }
+    expect(readdirSync(join(file, "..")).filter((name) => name.endsWith(".damaged"))).toEqual([]);
+  });
+});
