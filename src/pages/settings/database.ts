@@ -11,8 +11,8 @@ export function connectDatabaseForm(): void {
   form.addEventListener("submit", (event) => {
     event.preventDefault();
     void attempt("Saving…", async () => {
-      const { ok, error } = await tarnel.saveAdapterCredentials("open-dental", login());
-      if (!ok) throw new Error(error ?? "The connection could not be saved.");
+      const saved = await tarnel.saveAdapterCredentials("open-dental", login());
+      if (!saved.ok) throw new Error(saved.error);
       await showStatus();
       return "Saved. Tarnel reads Open Dental's database directly now.";
     });
