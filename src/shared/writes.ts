@@ -75,7 +75,7 @@ export type PushNoteResult =
 
 export interface OdontogramPushResult {
   ok: boolean;
-  lane: "direct-db";
+  lane: "direct-db" | "cua";
   preview?: true;
   written: WriteItemOutcome[];
   fallback: WriteItemOutcome[];

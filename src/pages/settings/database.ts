@@ -35,7 +35,8 @@ export function connectDatabaseForm(): void {
   });
   forget.addEventListener("click", () => {
     void attempt("Forgetting…", async () => {
-      await tarnel.clearDirectDb();
+      const cleared = await tarnel.clearDirectDb();
+      if (!cleared.ok) throw new Error(cleared.error);
       await showStatus();
       return "Forgotten. Tarnel no longer reads the database.";
     });

@@ -1,0 +1,54 @@
+import type { BookingResult } from "../../shared/schedule.ts";
+import type { BookingRequest } from "../../shared/writes.ts";
+import { localDay } from "../base/localDay.ts";
+import { log, messageOf } from "../base/log.ts";
+import { adapterRegistry, openDental } from "./registry.ts";
+
+/** Books in Open Dental's database where that can be done exactly, and on screen otherwise. */
+export async function bookAppointment(request: BookingRequest): Promise<BookingResult> {
+  const { adapterId, dob: _, ...booking } = request;
+  const adapter = adapterRegistry.get(adapterId);
+  if (!adapter.bookAppointment) return { success: false, detail: `${adapterId} does not support CUA booking.` };
+  return (await bookInDatabase(request)) ?? adapter.bookAppointment(booking);
+}
+
+async function bookInDatabase(request: BookingRequest): Promise<BookingResult | null> {
+  const names = request.patientName.trim().split(/\s+/);
+  const lastName = names.pop() ?? "";
+  const firstName = names.join(" ");
+  if (!firstName) return null;
+  try {
+    const patient = await openDental.ensurePatient({
+      firstName,
+      lastName,
+      birthdate: request.dob,
+      patientId: request.patientId,
+    });
+    log("booking", `patient ${patient.externalId} ${patient.created ? "added" : "found"}`);
+    const time = clockTime(request.time);
+    if (!time) return null;
+    const { externalId } = await openDental.createAppointment({
+      patientExternalId: patient.externalId,
+      startsAt: `${request.date ?? localDay()} ${time}:00`,
+      providerName: request.provider,
+    });
+    log("booking", `appointment ${externalId} stands in the database`);
+    return {
+      success: true,
+      detail: `Booked directly in Open Dental (AptNum ${externalId}).`,
+      apptId: externalId,
+    };
+  } catch (error) {
+    log("booking", `not by the database, so on screen: ${messageOf(error)}`);
+    return null;
+  }
+}
+
+/** "2:30 pm", "14:30", "9a" or "9" as "HH:MM"; null for anything else. */
+export function clockTime(text: string): string | null {
+  const [, hours, minutes = "00", half] = /^(\d{1,2})(?::(\d{2}))?\s*(?:([ap])m?)?$/i.exec(text.trim()) ?? [];
+  if (!hours) return null;
+  const afternoon = half?.toLowerCase() === "p";
+  const hour = half ? (Number(hours) === 12 ? 0 : Number(hours)) + (afternoon ? 12 : 0) : Number(hours);
+  return hour <= 23 && Number(minutes) <= 59 ? `${String(hour).padStart(2, "0")}:${minutes}` : null;
+}
