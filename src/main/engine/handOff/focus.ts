@@ -4,6 +4,7 @@ import type { TitledWindow, WindowHandle } from "../../platform/contract.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { forceForeground, foregroundOwner } from "../../platform/foreground.ts";
 import { appendJournalIndexRow } from "../../watchtower/journal/journalIndex.ts";
+import { lastScreenRun } from "../run/runTrace.ts";
 import { noteRunStart } from "./cede.ts";
 import { noteFocusTarget } from "./focusTargets.ts";
 import { isShellHost, programOf, titleTest, windowsOf } from "./pmsWindows.ts";
@@ -111,7 +112,7 @@ function bringForward(window: TitledWindow, chosenBy: "title" | "program" | "han
   appendJournalIndexRow({
     kind: "refocus",
     ts: new Date().toISOString(),
-    runId: null,
+    runId: lastScreenRun(),
     attempt,
     method: climb.method,
     result,

@@ -8,11 +8,14 @@ export interface RosterCache {
   appointments: Appointment[];
   /** The day that the engine saw on the schedule. */
   observedDate: string | null;
-  /** When the appointments were read. */
+  /** When the appointments were last looked at. */
   fetchedAtMs: number;
   /** When the patients were read: a schedule sync brings appointments alone. 0 before the first walk. */
   patientsAtMs: number;
 }
+
+/** How long an on-screen adapter answers from what it remembers. */
+export const ROSTER_TTL_MS = 3_600_000;
 
 const DEFAULT_SAMPLE = 10;
 const MAX_SAMPLE = 25;
@@ -66,13 +69,44 @@ export function summarizePatientsFromCache(
   };
 }
 
-/** The schedule to remember: a refused read leaves fresh earlier appointments in place. */
+/** What to remember of a day that has no appointments. */
+export function emptyDayRoster({ observedDate }: ParsedSchedule): RosterCache {
+  const now = Date.now();
+  return { patients: [], appointments: [], observedDate, fetchedAtMs: now, patientsAtMs: now };
+}
+
+interface WalkRead {
+  patients: Patient[];
+  schedule: ParsedSchedule;
+  /** A person ended the walk before it was through. */
+  stopped: boolean;
+}
+
+/** What to remember after a walk. One that was stopped never takes the place of a fuller list. */
+export function rosterAfterWalk(
+  prior: RosterCache | null,
+  { patients, schedule, stopped }: WalkRead,
+  cacheTtlMs: number,
+): RosterCache {
+  const known = prior ?? { patients: [], patientsAtMs: 0 };
+  const keepsPatients = patients.length === 0 || (stopped && known.patients.length > patients.length);
+  return {
+    ...scheduleForCache(schedule, prior, cacheTtlMs, stopped),
+    fetchedAtMs: Date.now(),
+    patients: keepsPatients ? known.patients : patients,
+    patientsAtMs: keepsPatients ? known.patientsAtMs : Date.now(),
+  };
+}
+
+/** The schedule to remember: a read that was refused, or stopped too early, leaves fresh earlier appointments in place. */
 export function scheduleForCache(
   schedule: ParsedSchedule,
   prior: RosterCache | null,
   cacheTtlMs: number,
+  stopped = false,
 ): Pick<RosterCache, "appointments" | "observedDate"> {
-  const keepsPrior = schedule.scheduleReadRefusal && freshAppointments(prior, cacheTtlMs)?.length;
+  const earlier = freshAppointments(prior, cacheTtlMs)?.length ?? 0;
+  const keepsPrior = schedule.scheduleReadRefusal ? earlier > 0 : stopped && earlier > schedule.appointments.length;
   const { appointments, observedDate } = keepsPrior && prior ? prior : schedule;
   return { appointments, observedDate };
 }

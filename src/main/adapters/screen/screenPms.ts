@@ -1,0 +1,53 @@
+import type { AdapterDescriptor } from "../../../shared/adapter.ts";
+import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
+import type { StatusMap } from "../../engine/rows/chartRows.ts";
+import type { PaneText } from "../../engine/rows/schedulePanes.ts";
+import type { FailedRead } from "./friendlyErrors.ts";
+
+/** One practice software that the agent works on screen, and what its chart walk needs to know of it. */
+export interface ScreenPms {
+  descriptor: AdapterDescriptor;
+  /** How the engine names the software, and the version it is told. */
+  pmsId: string;
+  version: string;
+  exeNameWithoutExt: string;
+  /** The title of a development window that stands in for it. */
+  mockTitlePattern: string;
+  focusTitlePattern: string;
+  /** Pressed once the window is in front. */
+  accelerator: string | null;
+  /** How long the window gets to come forward by itself before it is asked for. */
+  cedeSettleMs: number;
+  notRunningMessage: string;
+  /** Before the engine's lines in the log. */
+  echoTag: string;
+  /** What the log calls the outcome of a walk. */
+  resultName: string;
+  outputPrefix: string;
+  mapStatus: StatusMap;
+  friendlyError(result: FailedRead): PaneText;
+  /**
+   * The job that corrections of this walk belong to. A walk that has one also shows the engine's single steps and tells
+   * the web app of its failures.
+   */
+  coreJob: CoreJobIdentity | null;
+}
+
+/** What the three on-screen adapters have in common to offer. */
+export const screenCapabilities: AdapterDescriptor["capabilities"] = {
+  canDetect: true,
+  canReadPatients: true,
+  canReadAppointments: true,
+  canWriteNote: false,
+  canWriteOdontogram: false,
+  canSmartPaste: false,
+  needsCredentials: false,
+};
+
+/** A map from status words, and codes, in lower case. */
+export function statusMap(words: Record<NonNullable<ReturnType<StatusMap>>, string[]>): StatusMap {
+  const statuses = new Map(
+    (["active", "inactive", "archived"] as const).flatMap((status) => words[status].map((word) => [word, status])),
+  );
+  return (text) => statuses.get(text.trim().toLowerCase());
+}
