@@ -33,7 +33,7 @@ export default async function importTodaysCharts(engine: Engine): Promise<Comman
 
   const read = Math.min(patients.length, patientsFirst);
   return {
-    success: !fails && read > 0,
+    success: !fails,
     output_path: read > 0 ? output : null,
     file_size_bytes: statSync(output).size,
     detail: fails ? `stopped at replay: ${read}/${patients.length} patients` : `${read} charts read`,

@@ -5,6 +5,7 @@ import { forceForegroundOwnWindow } from "../../platform/foreground.ts";
 import { nativeHandle } from "../../platform/ownWindow.ts";
 import { noteSelfRefocus } from "../../webApp/presence.ts";
 import { liveWindows, windowOf } from "../../webApp/windows.ts";
+import { noteScreenRun } from "../run/runTrace.ts";
 import { forgetFocusTargets } from "./focusTargets.ts";
 import { stopWatchingPerson } from "./postRun.ts";
 
@@ -26,6 +27,7 @@ export function cedeForegroundToPMS(): RestoreScreen {
   const handOver = handOvers;
   stopWatchingPerson();
   forgetFocusTargets();
+  noteScreenRun("pre-spawn");
   startWindow = BrowserWindow.getFocusedWindow() ?? startWindow;
 
   const staying = [windowOf("overlay"), windowOf("live-call")];

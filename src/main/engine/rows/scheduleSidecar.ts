@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import type { ScheduleReadRefusal } from "../../../shared/popularTasks.ts";
 import type { Appointment } from "../../../shared/schedule.ts";
 import { log } from "../../base/log.ts";
+import { getRuntimeEnvOverride } from "../run/overrides.ts";
 import { lengthFromEndTime, parseApptTime } from "./appointmentTimes.ts";
 import { calendarRowPmsId } from "./calendarRows.ts";
 import { type EngineRow, fieldText, isEngineRow, parseJson } from "./engineRow.ts";
@@ -113,7 +114,8 @@ export function isEmptyDayRead(schedule: ParsedSchedule): boolean {
 function refusalReason(result: EngineRow, downsampleRatio: number): ScheduleReadRefusal["reason"] | null {
   if (isEngineRow(result.schedule_read_refusal)) return knownReason(result.schedule_read_refusal.reason);
   if (result.grid_readable === false) return knownReason(result.unreadable_reason);
-  const ceiling = Number(process.env.CORVANE_MAX_DOWNSAMPLE_RATIO);
+  const knob = "CORVANE_MAX_DOWNSAMPLE_RATIO";
+  const ceiling = Number(getRuntimeEnvOverride(knob) ?? process.env[knob]);
   return ceiling > 0 && downsampleRatio > ceiling ? "capture_too_wide" : null;
 }
 

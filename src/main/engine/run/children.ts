@@ -1,5 +1,5 @@
 import type { ChildProcess } from "node:child_process";
-import { desktop } from "../../platform/desktop.ts";
+import { killProcessTree } from "../../platform/processes.ts";
 
 /** Why the program itself ended a run: a person stopped it, or took it over to teach. */
 export type CancelReason = "user" | "teach";
@@ -9,8 +9,6 @@ export interface InflightRun {
   child?: ChildProcess;
   cancelled: CancelReason | null;
 }
-
-const KILL_BACKSTOP_MS = 2000;
 
 const inflight = new Set<InflightRun>();
 const runtimeChildren = new Set<ChildProcess>();
@@ -62,18 +60,4 @@ export function runtimeChildCount(): number {
 export function killEveryEngineChild(): void {
   killAllInflightChildren();
   for (const child of runtimeChildren) killProcessTree(child);
-}
-
-/** Ends a child and all it started, at once. */
-export function killProcessTree(child: ChildProcess): void {
-  if (child.pid === undefined || hasExited(child)) return;
-  if (!desktop().killTree(child.pid)) {
-    child.kill("SIGKILL");
-    return;
-  }
-  setTimeout(() => hasExited(child) || child.kill("SIGKILL"), KILL_BACKSTOP_MS).unref();
-}
-
-function hasExited(child: ChildProcess): boolean {
-  return child.exitCode !== null || child.signalCode !== null;
 }

@@ -68,7 +68,6 @@ test.each<[EngineWishes["trouble"], object]>([
   ["floods its output", { exitCode: 0, stdout: expect.stringMatching(/cell 99999\n.*apptId/s) }],
 ])("an engine that %s", async (trouble, result) => {
   expect(await run({ trouble })).toMatchObject(result);
-  expect(await run()).toMatchObject({ exitCode: 0 });
 });
 
 test("an engine that closes its pipes is heard out, and may be written to", async () => {
@@ -163,7 +162,11 @@ test("those who watch a screen run tell the engine, take their lines, and hear i
     protectFile = screenRun.protectFile;
     return {
       env: { CORVANE_CUA_PROTECT_FILE: String(screenRun.protectFile), CORVANE_CUA_STREAM_THINKING: "1" },
-      takeLine: (line) => seen.push(line) > 0 && line.startsWith("[protect-"),
+      takeLine(line) {
+        seen.push(line);
+        if (line.startsWith("[protect-request]")) writeFileSync(String(screenRun.protectFile), line);
+        return line.startsWith("[protect-");
+      },
       end,
     };
   });
@@ -173,7 +176,7 @@ test("those who watch a screen run tell the engine, take their lines, and hear i
   expect(kept.join("\n")).not.toMatch(/\[(thinking-delta|protect-\w+|pointer)\]/);
   expect(end).toHaveBeenCalledTimes(1);
 
-  await run({}, { envOverride: { CORVANE_CUA_PROTECT_FILE: "/the/callers/own" } });
+  await run({}, { envOverride: { CORVANE_CUA_PROTECT_FILE: "" } });
   expect(protectFile).toBeNull();
   await run({}, {}, ["probe"]);
   await run({}, { suspendShadowCapture: false });

@@ -10,6 +10,7 @@ import { beginRunJournal, type RunJournalHandle } from "../../watchtower/journal
 import { CUATimeoutError, CUAUnavailableError } from "../errors.ts";
 import { beginAgentActivity, endAgentActivity } from "../gates/agentActivity.ts";
 import { isRepairCommitting } from "../gates/repairCommit.ts";
+import { watchPersonAfterRun } from "../handOff/postRun.ts";
 import { type RunWatch, unwatched, watchScreenRun } from "../ports.ts";
 import { type CuaRuntime, resolveCUARuntime } from "../runtime.ts";
 import { cancelEngineWarmup } from "../warmup/engineWarmup.ts";
@@ -210,6 +211,7 @@ function openWatch(options: CuaRunOptions, labels: RunLabels, journal: RunJourna
     ...watch,
     end() {
       watch.end();
+      watchPersonAfterRun();
       if (!hasOwnShield) discardFiles(shieldFile, `${shieldFile}.tmp`);
     },
   };

@@ -1,7 +1,8 @@
 import type { ChildProcess } from "node:child_process";
 import { log, messageOf } from "../../base/log.ts";
 import { withTimeout } from "../../base/timing.ts";
-import { killProcessTree, registerRuntimeChild } from "./children.ts";
+import { killProcessTree } from "../../platform/processes.ts";
+import { registerRuntimeChild } from "./children.ts";
 
 /** How an engine child ended. */
 export interface RunEnd {

@@ -1,11 +1,12 @@
 import type { ChildProcess } from "node:child_process";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings, saveSettings } from "../../base/settings.ts";
+import { killProcessTree } from "../../platform/processes.ts";
 import { backgroundCuaGate, runtimeHealthyForBackground } from "../gates/backgroundGate.ts";
 import { isPopularTaskInFlight } from "../gates/oneRun.ts";
 import { isRepairCommitting } from "../gates/repairCommit.ts";
 import { busyElsewhere } from "../ports.ts";
-import { inflightChildCount, killProcessTree, registerRuntimeChild } from "../run/children.ts";
+import { inflightChildCount, registerRuntimeChild } from "../run/children.ts";
 import { untilEnd } from "../run/ending.ts";
 import { engineChildEnvironment } from "../run/environment.ts";
 import { spawnEngine } from "../run/spawnEngine.ts";
