@@ -4,6 +4,7 @@ import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { buildSettings } from "../src/main/base/buildSettings.ts";
 import { buildProgram } from "./build.ts";
+import { makeEngineHome } from "./practice/engine/home.ts";
 import { startWebApp } from "./practice/webApp/server.ts";
 
 const root = join(import.meta.dirname, "..");
@@ -14,6 +15,7 @@ const webApp = await startWebApp(Number(new URL(buildSettings.developmentOrigin)
 console.log(`The practice's web app runs at ${webApp.origin}`);
 
 const program = runProgram({
+  CORVANE_CUA_HOME: makeEngineHome(join(root, "build", "engine-home")),
   ...process.env,
   TARNEL_TARGET_URL: webApp.origin,
 });
