@@ -3,6 +3,7 @@ import { userDataFolder, userDataPath } from "./base/folders.ts";
 import { killEveryEngineChild } from "./engine/run/children.ts";
 import { scheduleEngineWarmup, stopEngineWarmup } from "./engine/warmup/engineWarmup.ts";
 import { handleAdapterRequests } from "./ipc/adapters.ts";
+import { handleAutomationRequests } from "./ipc/automation.ts";
 import { handleDirectDbRequests } from "./ipc/directDb.ts";
 import { handleProgramRequests } from "./ipc/program.ts";
 import { handleWatchtowerRequests } from "./ipc/watchtower.ts";
@@ -48,6 +49,7 @@ function start(): void {
     handleProgramRequests();
     handleAdapterRequests();
     handleDirectDbRequests();
+    handleAutomationRequests();
     handleWatchtowerRequests();
     setApplicationMenu();
     guardPages();

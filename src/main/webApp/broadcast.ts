@@ -12,9 +12,14 @@ export function broadcast<P>(
   options?: { ephemeral?: boolean },
 ): void {
   for (const window of liveWindows()) {
-    if (!window.webContents.isLoading()) sendTo(window, channel, payload);
-    else if (!options?.ephemeral) window.webContents.once("did-finish-load", () => sendTo(window, channel, payload));
+    if (!options?.ephemeral || !window.webContents.isLoading()) sendWhenLoaded(window, channel, payload);
   }
+}
+
+/** Sends an event to one window, at once or when its page is there. */
+export function sendWhenLoaded<P>(window: BrowserWindow, channel: EventChannel<string, P>, payload: NoInfer<P>): void {
+  if (window.isDestroyed() || !window.webContents.isLoading()) sendTo(window, channel, payload);
+  else window.webContents.once("did-finish-load", () => sendTo(window, channel, payload));
 }
 
 /** Sends an event to one window, if it is still there. */

@@ -1,5 +1,6 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
 import type { WindowRole } from "../../shared/channels/channel.ts";
+import { log, messageOf } from "../base/log.ts";
 import { ownPageUrl, pageApiScript } from "./ownPages.ts";
 import { takeRole } from "./windows.ts";
 
@@ -22,6 +23,9 @@ export function openWindow(role: WindowRole, options: BrowserWindowConstructorOp
 /** A window that shows one of the program's own pages. */
 export function openOwnPage(role: WindowRole, page: string, options: BrowserWindowConstructorOptions): BrowserWindow {
   const window = openWindow(role, options);
-  void window.loadURL(ownPageUrl(page));
+  window.loadURL(ownPageUrl(page)).catch((error) => {
+    // A window may be closed before its page is there.
+    if (!window.isDestroyed()) log("windows", `the page "${page}" did not load: ${messageOf(error)}`);
+  });
   return window;
 }

@@ -33,7 +33,7 @@ export const automationChannels = {
   SETTLE_APPROVE: request("tarnel:automation:settleApprove", overlay).gives<Ok>(),
   SETTLE_REFINE: request("tarnel:automation:settleRefine", overlay).gives<Ok>(),
   SETTLE_DISMISS: request("tarnel:automation:settleDismiss", overlay).gives<Ok>(),
-  AUTOMATION_REQUEST_TEACH: request("tarnel:automation:requestTeach", overlay).gives<Ok>(),
+  AUTOMATION_REQUEST_TEACH: request("tarnel:automation:requestTeach", overlay).gives<Ok & { chooser?: true }>(),
 
   OVERLAY_PAINTED: request("tarnel:automation:painted", overlay).gives<Ok>(),
   OVERLAY_CHROME_RECTS: notice("tarnel:automation:chromeRects", overlay, z.object({ rects: z.unknown() })),

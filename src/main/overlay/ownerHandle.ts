@@ -1,0 +1,87 @@
+import type { BrowserWindow } from "electron";
+import { IPC } from "../../shared/channels/index.ts";
+import type { OverlayState } from "../../shared/overlayState.ts";
+import { sendWhenLoaded } from "../webApp/broadcast.ts";
+import { currentOverlayGeneration } from "./current.ts";
+import { type Painter, paintState } from "./paint.ts";
+import { startProgressLine } from "./progress.ts";
+import {
+  type AnswerWaitOptions,
+  awaitOverlayAnswer,
+  awaitOverlayUserResponse,
+  type UserResponse,
+  type Wait,
+} from "./waits/answers.ts";
+import { awaitSettleVerdict, type SettleVerdict } from "./waits/settle.ts";
+
+/** What an owner of the overlay can do with it. Once somebody else has opened it, the owner is superseded. */
+export interface OverlayHandle {
+  readonly window: BrowserWindow;
+  /** Paints, and calls off a pending leave. */
+  setState(state: OverlayState): void;
+  /** Lets the page fade out and closes the window after that; false for a superseded owner. */
+  leave(ms: number): boolean;
+  waitForUserResponse(timeoutMs?: number): Promise<UserResponse>;
+  waitForAnswer(timeoutMs: number, options?: AnswerWaitOptions): Promise<string | null>;
+  /** The run is over, though its last pane stays up. */
+  endRun(): void;
+  readonly supportsSettle: boolean;
+  waitForSettleVerdict(maxHoldMs: number, options?: { mandatory?: boolean }): Promise<SettleVerdict>;
+  /** Closes the window, whoever owns it by now. */
+  destroy(): void;
+  /** Closes the window unless it has a newer owner; whether it did. */
+  destroyIfOwner(): boolean;
+}
+
+/** The handle of the current generation, for the window it opened or took over. */
+export function createOwnerHandle(window: BrowserWindow, { progressLine }: { progressLine: boolean }): OverlayHandle {
+  const generation = currentOverlayGeneration();
+  const painter: Painter = { window, generation, progress: progressLine ? startProgressLine(window) : null };
+  let leaving: NodeJS.Timeout | null = null;
+  let settling: Wait<SettleVerdict> | null = null;
+
+  const owns = () => generation === currentOverlayGeneration();
+
+  function stay(): void {
+    if (leaving) clearTimeout(leaving);
+    leaving = null;
+  }
+
+  function destroyIfOwner(): boolean {
+    if (!owns()) return false;
+    destroy();
+    return true;
+  }
+
+  function destroy(): void {
+    settling?.dispose();
+    stay();
+    if (!window.isDestroyed()) window.destroy();
+  }
+
+  return {
+    window,
+    setState(state) {
+      stay();
+      paintState(painter, state);
+    },
+    leave(ms) {
+      if (!owns()) return false;
+      if (leaving) return true;
+      sendWhenLoaded(window, IPC.EVENT_OVERLAY_LEAVING, undefined);
+      leaving = setTimeout(destroyIfOwner, Math.max(0, ms));
+      return true;
+    },
+    waitForUserResponse: (timeoutMs) => awaitOverlayUserResponse(timeoutMs, generation).promise,
+    waitForAnswer: (timeoutMs, options) => awaitOverlayAnswer(generation, timeoutMs, options),
+    endRun: () => painter.progress?.park(),
+    supportsSettle: true,
+    waitForSettleVerdict(maxHoldMs, options = {}) {
+      settling?.dispose();
+      settling = awaitSettleVerdict({ maxHoldMs, generation, ...options });
+      return settling.promise;
+    },
+    destroy,
+    destroyIfOwner,
+  };
+}

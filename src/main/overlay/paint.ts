@@ -1,0 +1,83 @@
+import type { BrowserWindow } from "electron";
+import { IPC } from "../../shared/channels/index.ts";
+import type { OverlayState, QuestionState } from "../../shared/overlayState.ts";
+import { sendTo, sendWhenLoaded } from "../webApp/broadcast.ts";
+import { currentOverlayGeneration, liveOverlayWindow, overlay, overlayIsAgentChrome } from "./current.ts";
+import { clearProgressLine, type ProgressLine } from "./progress.ts";
+import { canTeachLiveRun } from "./waits/teach.ts";
+import { rehomeAgentChrome } from "./window/bounds.ts";
+import { lendKeyboard, takeDecisionKeyboard } from "./window/keyboard.ts";
+
+/** Who paints: the generation it was opened for, and its progress line when it has one. */
+export interface Painter {
+  window: BrowserWindow;
+  generation: number;
+  progress: ProgressLine | null;
+}
+
+/** Tells one paint from the next, whoever paints. */
+let paints = 0;
+
+/**
+ * Puts a state on the overlay's page. A superseded owner's state still gets there, but only the current owner's counts
+ * for what the rest of the program asks of the overlay.
+ */
+export function paintState(painter: Painter, state: OverlayState): void {
+  const { window } = painter;
+  if (window.isDestroyed()) return;
+  paints += 1;
+  if (isOwner(painter)) paintOwnerState(painter, state);
+  else send(window, withoutPms(state));
+}
+
+/** The microphone's level, for the card of a visit that is being recorded. Too late is as good as never. */
+export function sendScribeLevel(level: number): void {
+  const window = liveOverlayWindow();
+  if (!window || overlay.ownerKind !== "recording" || window.webContents.isLoading()) return;
+  sendTo(window, IPC.EVENT_SCRIBE_LEVEL, Number.isFinite(level) ? Math.min(1, Math.max(0, level)) : 0);
+}
+
+function paintOwnerState(painter: Painter, state: OverlayState): void {
+  const { window, progress } = painter;
+  noteOwnerState(state);
+  if (state.kind === "question" && state.allowCustom) lendKeyboard(window);
+  if (state.kind === "running" && state.pausedAtMs === undefined && overlayIsAgentChrome()) rehomeAgentChrome(window);
+  send(window, shownState(painter, state));
+  if (!progress) clearProgressLine(window);
+  else if (state.kind !== "recording") progress.follow(state);
+}
+
+function isOwner({ generation }: Painter): boolean {
+  return generation === currentOverlayGeneration();
+}
+
+function noteOwnerState(state: OverlayState): void {
+  overlay.ownerKind = state.kind;
+  overlay.settleCard =
+    state.kind === "settle"
+      ? { mandatory: state.mandatory === true, paintedAtMs: state.settledAtMs ?? Date.now() }
+      : null;
+  overlay.answerTyping = false;
+}
+
+function shownState(painter: Painter, state: OverlayState): OverlayState {
+  if (state.kind === "running" && !state.teach && canTeachLiveRun()) return { ...state, teachLive: true };
+  if (state.kind !== "question" || !state.takeKeyboard) return withoutPms(state);
+  const question = withoutPms(state) as QuestionState;
+  const paint = paints;
+  const keyboardHeld = takeDecisionKeyboard(painter.window, state.keyboardPms ?? null, {
+    stillAsked: () => paints === paint && isOwner(painter),
+    taken: () => send(painter.window, { ...question, keyboardHeld: true }),
+  });
+  return { ...question, keyboardHeld };
+}
+
+function withoutPms(state: OverlayState): OverlayState {
+  if (state.kind !== "question") return state;
+  const { keyboardPms: _, ...question } = state;
+  return question;
+}
+
+function send(window: BrowserWindow, state: OverlayState): void {
+  sendWhenLoaded(window, IPC.EVENT_AUTOMATION_STATE, { ...state, chrome: overlay.chrome, glass: "frost" });
+}

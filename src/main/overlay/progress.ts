@@ -1,0 +1,75 @@
+import type { BrowserWindow } from "electron";
+import { IPC } from "../../shared/channels/index.ts";
+import type { OverlayState } from "../../shared/overlayState.ts";
+import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud.ts";
+import { sendWhenLoaded } from "../webApp/broadcast.ts";
+import { currentOverlayGeneration, overlayIsAgentChrome } from "./current.ts";
+import { windowWorkAreaInsets } from "./window/bounds.ts";
+
+/** The progress line at the bottom of the screen, as one owner's run feeds it. */
+export interface ProgressLine {
+  readonly generation: number;
+  follow(state: OverlayState): void;
+  think(text: string): void;
+  /** The run is over, though its last pane is still up. */
+  park(): void;
+  phase(): "showing" | "hidden" | "ended";
+}
+
+let current: ProgressLine | null = null;
+let pageHoldsView = false;
+
+/** The line of the current owner; null when its overlay has none. */
+export function progressLineNow(): ProgressLine | null {
+  return current?.generation === currentOverlayGeneration() ? current : null;
+}
+
+export function startProgressLine(window: BrowserWindow): ProgressLine {
+  const generation = currentOverlayGeneration();
+  let model = initialProgressHud(Date.now());
+  let sent = "";
+  let parked = false;
+  let ended = false;
+
+  function send(): void {
+    if (window.isDestroyed() || generation !== currentOverlayGeneration() || !overlayIsAgentChrome()) return;
+    const payload = { ...progressHudView(model), insets: windowWorkAreaInsets(window) };
+    const text = JSON.stringify(payload);
+    if (text === sent) return;
+    sent = text;
+    pageHoldsView = true;
+    sendWhenLoaded(window, IPC.EVENT_AUTOMATION_PROGRESS, payload);
+  }
+
+  current = {
+    generation,
+    follow(state) {
+      if (state.kind === "error" || state.kind === "success") ended = true;
+      if (state.kind === "running") ended = false;
+      model = reduceProgressHud(model, { type: "state", nowMs: Date.now(), ...state });
+      send();
+    },
+    think(text) {
+      model = reduceProgressHud(model, { type: "thinking", text, nowMs: Date.now() });
+      send();
+    },
+    park() {
+      parked = true;
+    },
+    phase: () => (parked || ended ? "ended" : progressHudView(model).visible ? "showing" : "hidden"),
+  };
+  return current;
+}
+
+/** An owner without a progress line takes down the one that an earlier owner left on the page. */
+export function clearProgressLine(window: BrowserWindow): void {
+  if (!pageHoldsView || !overlayIsAgentChrome()) return;
+  pageHoldsView = false;
+  sendWhenLoaded(window, IPC.EVENT_AUTOMATION_PROGRESS, null);
+}
+
+/** The window is gone, and its page with it. */
+export function forgetProgress(): void {
+  current = null;
+  pageHoldsView = false;
+}

@@ -1,0 +1,77 @@
+import { currentOverlayGeneration, overlay, registerOverlayWait } from "../current.ts";
+import { presses } from "./presses.ts";
+
+const ANSWER_TYPING_MAX_MS = 15 * 60_000;
+const ANSWER_TYPING_RECHECK_MS = 5000;
+
+export type UserResponse = "retry" | "dismiss";
+
+export interface Wait<T> {
+  promise: Promise<T>;
+  dispose(): void;
+}
+
+/**
+ * Waits for Retry or Dismiss. A press ends every such wait; a new owner of the overlay, the time limit and `dispose` end
+ * it as a dismissal.
+ */
+export function awaitOverlayUserResponse(timeoutMs?: number, generation?: number): Wait<UserResponse> {
+  const { promise, resolve } = Promise.withResolvers<UserResponse>();
+  const retry = () => end("retry");
+  const dismiss = () => end("dismiss");
+  const timer = Number.isFinite(timeoutMs) ? setTimeout(dismiss, Math.max(0, Number(timeoutMs))) : undefined;
+  const unregister = generation === undefined ? undefined : registerOverlayWait(generation, dismiss);
+  presses.on("retry", retry).on("dismiss", dismiss);
+
+  function end(response: UserResponse): void {
+    presses.off("retry", retry).off("dismiss", dismiss);
+    clearTimeout(timer);
+    unregister?.();
+    resolve(response);
+  }
+  return { promise, dispose: dismiss };
+}
+
+export interface AnswerWaitOptions {
+  /** A person who types keeps the question open no longer than this. */
+  holdUntilMs?: number;
+  /** Told, and the wait ended, once the overlay has a new owner. Without it the wait goes on to its time limit. */
+  onSuperseded?: () => void;
+}
+
+/** Waits for the answer to the question that this generation painted; null when none came. */
+export function awaitOverlayAnswer(
+  generation: number,
+  timeoutMs: number,
+  { holdUntilMs, onSuperseded }: AnswerWaitOptions = {},
+): Promise<string | null> {
+  const { promise, resolve } = Promise.withResolvers<string | null>();
+  const holdLimit = Math.min(Date.now() + ANSWER_TYPING_MAX_MS, holdUntilMs ?? Number.POSITIVE_INFINITY);
+  let timer = setTimeout(expire, timeoutMs);
+  presses.on("answer", answered);
+  const unregister = onSuperseded && registerOverlayWait(generation, superseded);
+  if (onSuperseded && generation !== currentOverlayGeneration()) superseded();
+  return promise;
+
+  function answered(choice: string): void {
+    if (generation === currentOverlayGeneration()) end(choice);
+  }
+
+  function expire(): void {
+    const left = holdLimit - Date.now();
+    if (overlay.answerTyping && left > 0) timer = setTimeout(expire, Math.min(ANSWER_TYPING_RECHECK_MS, left));
+    else end(null);
+  }
+
+  function superseded(): void {
+    end(null);
+    onSuperseded?.();
+  }
+
+  function end(answer: string | null): void {
+    clearTimeout(timer);
+    presses.off("answer", answered);
+    unregister?.();
+    resolve(answer);
+  }
+}

@@ -1,0 +1,25 @@
+import { log } from "../../base/log.ts";
+import {
+  endLiveRunForCorrection,
+  hasLiveRun,
+  liveRunIsCorrectable,
+  liveTeachAvailable,
+} from "../../engine/run/liveTeachRun.ts";
+import { correctionFlow } from "../ports.ts";
+
+/** Whether a person may take the run on screen over, to teach how it is done. */
+export function canTeachLiveRun(): boolean {
+  return correctionFlow() !== null && liveTeachAvailable() && liveRunIsCorrectable();
+}
+
+/**
+ * A person wants to teach what the overlay shows: a run at work, or one that has failed. `chooser` says that the overlay
+ * asks them next what should have been done.
+ */
+export function requestTeach(): { ok: boolean; chooser?: true } {
+  if (hasLiveRun()) return endLiveRunForCorrection() ? { ok: true, chooser: true } : { ok: false };
+  const corrections = correctionFlow();
+  if (!corrections?.canOfferFix()) return { ok: false };
+  corrections.offerFixOnOverlay().catch((error) => log("overlay", `correction chooser failed: ${error}`));
+  return { ok: true, chooser: true };
+}

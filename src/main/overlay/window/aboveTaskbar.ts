@@ -1,0 +1,51 @@
+import { every } from "../../base/timing.ts";
+import { nativeHandle } from "../../platform/ownWindow.ts";
+import { currentOverlayGeneration, liveOverlayWindow, overlayIsAgentChrome } from "../current.ts";
+import { hudTrace } from "../trace/hudTrace.ts";
+import { physicalBounds } from "./bounds.ts";
+import { personIsAtOverlay } from "./clickThrough.ts";
+import { placeJustAbove, shouldRaise, zOrderNow } from "./zOrder.ts";
+
+export const OVERLAY_TOP_LEVEL = "screen-saver";
+const OVERLAY_Z_CHECK_MS = 1000;
+const OVERLAY_Z_LOG_MAX = 4;
+
+let stopGuard: (() => void) | null = null;
+/** What was already told of the current owner's window. */
+let told = { generation: -1, raises: 0, held: false };
+
+/** Keeps the agent chrome above the taskbar for as long as its window is there. */
+export function guardZOrder(): void {
+  stopGuard ??= every(OVERLAY_Z_CHECK_MS, () => {
+    if (liveOverlayWindow()) keepOverlayAboveTaskbar("tick");
+    else stopZOrderGuard();
+  });
+}
+
+export function stopZOrderGuard(): void {
+  stopGuard?.();
+  stopGuard = null;
+}
+
+/** The taskbar is a topmost window itself and may end up over ours. A person at the overlay, or in a menu, comes first. */
+export function keepOverlayAboveTaskbar(why: "show" | "tick" | "focus"): void {
+  const window = liveOverlayWindow();
+  if (!window || !overlayIsAgentChrome() || !window.isVisible() || personIsAtOverlay()) return;
+  const hwnd = nativeHandle(window);
+  const rect = physicalBounds(window);
+  const read = zOrderNow(hwnd, rect);
+  if (told.generation !== currentOverlayGeneration()) {
+    told = { generation: currentOverlayGeneration(), raises: 0, held: false };
+    hudTrace("hud", `zorder level=${OVERLAY_TOP_LEVEL} taskbar=${read.taskbar} why=${why}`);
+  }
+  if (shouldRaise(read)) {
+    placeJustAbove(hwnd, read.taskbarHwnd);
+    told.raises += 1;
+    if (told.raises > OVERLAY_Z_LOG_MAX) return;
+    hudTrace("hud", `zorder taskbar=above action=raised result=${zOrderNow(hwnd, rect).taskbar} why=${why}`);
+  } else if (read.taskbar === "above" && read.popup && !told.held) {
+    told.held = true;
+    const popup = read.popup.replace(/[^\w.#-]/g, "").slice(0, 48);
+    hudTrace("hud", `zorder taskbar=above action=held popup=${popup} why=${why}`);
+  }
+}

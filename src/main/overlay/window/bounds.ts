@@ -1,0 +1,59 @@
+import { type BrowserWindow, type Display, type Rectangle, screen } from "electron";
+import { type WorkAreaInsets, workAreaInsets } from "../../../shared/chromeGeometry.ts";
+import type { OverlayChrome } from "../../../shared/overlayState.ts";
+
+export const OVERLAY_WIDTH = 690;
+export const OVERLAY_HEIGHT = 412;
+
+/** A card at the bottom of the main display, or the whole display that the pointer is on. */
+export function chromeBounds(chrome: OverlayChrome): Rectangle {
+  return chrome === "agent" ? displayAtPointer().bounds : cardBounds(screen.getPrimaryDisplay().workArea);
+}
+
+/** The window is of a fixed size, so it takes a new one only while it is made resizable. */
+export function setWindowBounds(window: BrowserWindow, bounds: Rectangle): void {
+  window.setResizable(true);
+  window.setBounds(bounds);
+  // On its way to a display of another scale Windows resizes the window once more, by the old scale.
+  if (!sameBounds(window.getBounds(), bounds)) window.setBounds(bounds);
+  window.setResizable(false);
+}
+
+/** Lets the agent chrome follow the pointer to another display. */
+export function rehomeAgentChrome(window: BrowserWindow): void {
+  const home = chromeBounds("agent");
+  if (!sameBounds(window.getBounds(), home)) setWindowBounds(window, home);
+}
+
+/** Where the window lies in physical screen pixels; only Windows tells these apart from its own. */
+export function physicalBounds(window: BrowserWindow): Rectangle {
+  const bounds = window.getBounds();
+  return screen.dipToScreenRect ? screen.dipToScreenRect(window, bounds) : bounds;
+}
+
+/** How much of the window the taskbar and its like may cover. */
+export function windowWorkAreaInsets(window: BrowserWindow): WorkAreaInsets {
+  const bounds = window.getBounds();
+  return workAreaInsets(bounds, screen.getDisplayMatching(bounds).workArea);
+}
+
+function cardBounds(workArea: Rectangle): Rectangle {
+  return {
+    x: workArea.x + Math.floor((workArea.width - OVERLAY_WIDTH) / 2),
+    y: workArea.y + workArea.height - OVERLAY_HEIGHT,
+    width: OVERLAY_WIDTH,
+    height: OVERLAY_HEIGHT,
+  };
+}
+
+function displayAtPointer(): Display {
+  try {
+    return screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
+  } catch {
+    return screen.getPrimaryDisplay();
+  }
+}
+
+function sameBounds(a: Rectangle, b: Rectangle): boolean {
+  return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
+}

@@ -1,0 +1,17 @@
+import type { BrowserWindow } from "electron";
+import { IPC } from "../../../shared/channels/index.ts";
+import { sendWhenLoaded } from "../../webApp/broadcast.ts";
+import { guardZOrder, keepOverlayAboveTaskbar } from "./aboveTaskbar.ts";
+import { keepOutOfCaptures } from "./captures.ts";
+import { armClickThrough } from "./clickThrough.ts";
+
+/** "inactive" leaves the keyboard with whoever has it. */
+export function showOverlayWindow(window: BrowserWindow, how: "show" | "inactive"): void {
+  if (how === "show") window.show();
+  else window.showInactive();
+  armClickThrough(window);
+  keepOutOfCaptures(window);
+  keepOverlayAboveTaskbar("show");
+  guardZOrder();
+  sendWhenLoaded(window, IPC.EVENT_OVERLAY_SHOWN, undefined);
+}
