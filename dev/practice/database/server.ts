@@ -4,13 +4,13 @@ import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 
 /** What a clinic types into the settings to reach the practice's database. */
-export interface DatabaseLogin {
+export type DatabaseLogin = {
   host: string;
   port: number;
   database: string;
   user: string;
   password: string;
-}
+};
 
 export interface DatabaseServer {
   login: Omit<DatabaseLogin, "database">;

@@ -1,0 +1,83 @@
+import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
+import { testPractice } from "../../../../../dev/practice/database/testPractice.ts";
+import { deleteCredentials, setCredentials } from "../../credentials.ts";
+import { type Database, openDatabase } from "./database.ts";
+import { PracticeConnection, testConnection } from "./PracticeConnection.ts";
+
+let login: DatabaseLogin;
+let admin: Database;
+const connection = new PracticeConnection();
+
+beforeAll(async () => {
+  login = await testPractice();
+  admin = openDatabase(login);
+});
+afterEach(async () => {
+  await connection.disconnect();
+  deleteCredentials("open-dental");
+});
+afterAll(() => admin.close());
+
+describe("testing a login", () => {
+  it("tells the server's version and keeps nothing", async () => {
+    const test = await testConnection(login);
+    expect(test).toEqual({
+      ok: true,
+      latencyMs: expect.any(Number),
+      serverVersion: expect.stringContaining("MariaDB"),
+    });
+    await expect(connection.ensureConnected()).rejects.toThrow("No Open Dental credentials saved.");
+  });
+
+  it.each([
+    ["a wrong password", { password: "wrong" }, "Access denied for user"],
+    ["a database that isn't there", { database: "elsewhere" }, "Unknown database 'elsewhere'"],
+    ["a server that isn't there", { port: 1 }, "ECONNREFUSED"],
+    ["a port given as text", { port: "3306" }, "Invalid credentials shape (need host, port, database, user, password)"],
+  ])("explains %s without the password", async (_, change, reason) => {
+    const test = await testConnection({ ...login, ...change });
+    expect(test).toMatchObject({ ok: false, error: expect.stringContaining(reason) });
+    expect(test.error).not.toContain(login.password);
+  });
+});
+
+describe("a database that is not quite Open Dental's", () => {
+  it("names each missing table and column, and what is there instead", async () => {
+    const other = await testPractice();
+    const change = openDatabase(other);
+    await change.change("DROP TABLE commlog", []);
+    const extra = Array.from({ length: 63 }, (_, n) => `ADD Custom${n} int NOT NULL DEFAULT 0`);
+    await change.change(`ALTER TABLE provider DROP COLUMN Abbr, ${extra.join(", ")}`, []);
+    await change.close();
+
+    const { ok, error } = await testConnection(other);
+    const lines = error?.split("\n") ?? [];
+    expect(ok).toBe(false);
+    expect(lines[0]).toBe("Schema mismatch — Tarnel couldn't find 9 expected column(s):");
+    expect(lines[1]).toBe(
+      "  • commlog: missing CommlogNum, PatNum, CommDateTime, CommType, Mode_, SentOrReceived, Note, DateTStamp",
+    );
+    expect(lines[2]).toBe("      commlog table not found in this database");
+    expect(lines[3]).toBe("  • provider: missing Abbr");
+    expect(lines[4]).toMatch(/^ {6}actually has: ProvNum, LName, .*, Custom51 …\(\+11 more\)$/);
+    await expect(connection.connect(other)).rejects.toThrow("Schema mismatch");
+    await expect(connection.probeSchema()).rejects.toThrow("Cannot probe schema — adapter is not connected");
+  });
+});
+
+describe("the one connection", () => {
+  it("is shared by all who come first at the same time", async () => {
+    setCredentials("open-dental", { ...login });
+    const [first, second] = await Promise.all([connection.ensureConnected(), connection.ensureConnected()]);
+    expect(second).toBe(first);
+    expect(await first.rows("SELECT 1 AS one")).toEqual([{ one: 1 }]);
+  });
+
+  it("is tried again after it failed", async () => {
+    setCredentials("open-dental", { ...login, password: "wrong" });
+    await expect(connection.ensureConnected()).rejects.toThrow("Access denied");
+    setCredentials("open-dental", { ...login });
+    expect((await connection.ensureConnected()).name).toBe(login.database);
+  });
+});
