@@ -1,0 +1,185 @@
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { breakingWire } from "../../../../../dev/practice/database/breakingWire.ts";
+import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
+import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
+import { type Database, openDatabase } from "../connection/database.ts";
+import { createAppointment, updateAppointment } from "./appointments.ts";
+import { ensurePatient } from "./ensurePatient.ts";
+
+let login: DatabaseLogin;
+let practice: Database;
+
+beforeAll(async () => {
+  login = await testPractice();
+  practice = openDatabase(login);
+});
+afterAll(() => practice.close());
+
+const count = async (table: string) => {
+  const [row] = await practice.rows<{ n: string }>(`SELECT COUNT(*) AS n FROM ${table}`);
+  return Number(row?.n);
+};
+
+describe("the patient of a booking", () => {
+  const person = (name: string, rest = {}) => {
+    const [firstName = "", lastName = ""] = name.split("/");
+    return ensurePatient(practice, { firstName, lastName, ...rest });
+  };
+
+  it("is found by the whole name, wherever it was split and however it was written", async () => {
+    const daSilva = await addRow(practice, "patient", { FName: "Maria", LName: "Da Silva" });
+    expect(await person("maria da/SILVA")).toEqual({ externalId: daSilva, created: false });
+    const [row] = await practice.rows("SELECT Guarantor, PriProv FROM patient WHERE PatNum = ?", [daSilva]);
+    expect(row).toEqual({ Guarantor: daSilva, PriProv: "1" });
+  });
+
+  it("is added once, also when two ask at the same time", async () => {
+    const asked = { birthdate: "1999-12-31" };
+    const both = await Promise.all([person("Lou/O'Neill 😀", asked), person("Lou/O'Neill 😀", asked)]);
+    expect(both.map(({ created }) => created).toSorted()).toEqual([false, true]);
+    expect(both[0].externalId).toBe(both[1].externalId);
+    const [row] = await practice.rows(
+      "SELECT FName, LName, Birthdate, PatStatus, Guarantor FROM patient WHERE PatNum = ?",
+      [both[0].externalId],
+    );
+    expect(row).toEqual({
+      FName: "Lou",
+      LName: "O'Neill 😀",
+      Birthdate: "1999-12-31",
+      PatStatus: 0,
+      Guarantor: both[0].externalId,
+    });
+    expect((await person("Lou/O'Neill 😀", { birthdate: "2001-01-01" })).created).toBe(true);
+  });
+
+  it("is never guessed between namesakes", async () => {
+    const lee = { FName: "Ann", LName: "Lee" };
+    await addRow(practice, "patient", { ...lee, PatStatus: 4 });
+    const former = await addRow(practice, "patient", { ...lee, PatStatus: 2 });
+    expect(await person("Ann/Lee")).toMatchObject({ externalId: former });
+    const active = await addRow(practice, "patient", lee);
+    expect(await person("Ann/Lee", { patientId: former })).toMatchObject({ externalId: active });
+    const other = await addRow(practice, "patient", lee);
+    expect(await person("Ann/Lee", { patientId: other })).toMatchObject({ externalId: other });
+    for (const patientId of [undefined, "", `${other}x`, "999999"]) {
+      await expect(person("Ann/Lee", { patientId })).rejects.toThrow("2 patients have that name");
+    }
+  });
+
+  it.each([
+    ["no last name", "Ann/ ", "first and last name are required"],
+    ["a name too long to keep", `Ann/${"x".repeat(101)}`, "can't hold that name whole"],
+  ])("is refused with %s, and nothing stays", async (_, name, reason) => {
+    const before = await count("patient");
+    await expect(person(name)).rejects.toThrow(reason);
+    expect(await count("patient")).toBe(before);
+  });
+
+  it("leaves nothing half-written when the server goes away", async () => {
+    const before = await count("patient");
+    const wire = await breakingWire(login, "SET Guarantor");
+    const database = openDatabase(wire.login);
+    const asked = { firstName: "Half", lastName: "Written" };
+    await expect(ensurePatient(database, asked)).rejects.toThrow("Connection lost");
+    expect(await count("patient")).toBe(before);
+    expect(await ensurePatient(database, asked)).toMatchObject({ created: true });
+    await database.close();
+    wire.stop();
+  });
+});
+
+describe("an appointment", () => {
+  const start = "2033-02-01 09:00:00";
+  const book = (rest = {}) => createAppointment(practice, { patientExternalId: "101", startsAt: start, ...rest });
+
+  it("stands as asked, in the provider's room", async () => {
+    const { externalId, provNum } = await book({ providerName: "Dr. Arjun Sen" });
+    const [row] = await practice.rows("SELECT * FROM appointment WHERE AptNum = ?", [externalId]);
+    expect(provNum).toBe("2");
+    expect(row).toMatchObject({
+      PatNum: "101",
+      AptDateTime: new Date("2033-02-01T09:00:00"),
+      AptStatus: 1,
+      ProvNum: "2",
+      Pattern: "XXXXXX",
+      Op: "2",
+    });
+  });
+
+  it("is made once, also when two ask at the same time, unless the first was cancelled", async () => {
+    const [first, second] = await Promise.all([book({ providerName: "DrGag" }), book({ providerName: "DrGag" })]);
+    expect(second).toEqual(first);
+    await practice.change("UPDATE appointment SET AptStatus = 5 WHERE AptNum = ?", [first.externalId]);
+    expect((await book({ providerName: "DrGag" })).externalId).not.toBe(first.externalId);
+  });
+
+  it.each([
+    [7, 2],
+    [12.5, 3],
+    [300, 48],
+  ])("of %d minutes takes %d characters", async (durationMinutes, length) => {
+    const { externalId } = await book({ startsAt: `2033-03-01 10:${length + 10}:00`, durationMinutes });
+    const [row] = await practice.rows("SELECT Pattern FROM appointment WHERE AptNum = ?", [externalId]);
+    expect(row).toEqual({ Pattern: "X".repeat(length) });
+  });
+
+  it("takes the provider who is named exactly, or the only one who may be meant", async () => {
+    await addRow(practice, "provider", { ProvNum: 11, FName: "Lena", LName: "Hart", Abbr: "LH" });
+    await addRow(practice, "provider", { ProvNum: 12, FName: "Lena", LName: "Hartmann", Abbr: "HM" });
+    const provider = async (providerName: string) => (await book({ providerName })).provNum;
+    expect(await provider("Lena Hart")).toBe("11");
+    expect(await provider("h.m.")).toBe("12");
+    expect(await provider("Hartmann")).toBe("12");
+    for (const name of ["Lena", "Dr. Hart", "Nobody", "李"]) {
+      await expect(provider(name)).rejects.toThrow(
+        `createAppointment: no provider matches '${name}' — caller should fall back to the CUA path`,
+      );
+    }
+  });
+
+  it.each([
+    ["a patient that is no number", { patientExternalId: "x" }, "invalid patient id"],
+    ["a time in another form", { startsAt: "2033-02-01T09:00:00" }, "bad startsAt '2033-02-01T09:00:00'"],
+    ["a day that no calendar has", { startsAt: "2033-02-31 09:00:00" }, "bad startsAt '2033-02-31 09:00:00'"],
+  ])("is refused for %s", async (_, change, reason) => {
+    await expect(book(change)).rejects.toThrow(`createAppointment: ${reason}`);
+  });
+
+  it("is written whole or not at all when the server goes away", async () => {
+    const before = await count("appointment");
+    const wire = await breakingWire(login, "COMMIT");
+    const database = openDatabase(wire.login);
+    const asked = { patientExternalId: "102", startsAt: "2033-04-01 09:00:00" };
+    await expect(createAppointment(database, asked)).rejects.toThrow("Connection lost");
+    expect(await count("appointment")).toBe(before);
+    await createAppointment(database, asked);
+    expect(await count("appointment")).toBe(before + 1);
+    await database.close();
+    wire.stop();
+  });
+});
+
+describe("moving an appointment", () => {
+  const move = (externalId: string, newStartsAt: string) => updateAppointment(practice, { externalId, newStartsAt });
+
+  it.each(["America/St_Johns", "Pacific/Auckland"])("goes by the clinic's clock in %s", async (zone) => {
+    vi.stubEnv("TZ", zone);
+    const start = () => practice.runAsGiven("SELECT AptDateTime, Pattern FROM appointment WHERE AptNum = 214");
+    expect(await move("214", new Date(2033, 6, 1, 23, 30).toISOString())).toEqual({ ok: true, externalId: "214" });
+    expect(await start()).toEqual([{ AptDateTime: "2033-07-01 23:30:00", Pattern: "XXXXXXXX" }]);
+    expect(await move("214", "2033-07-02T08:15")).toEqual({ ok: true, externalId: "214" });
+    expect(await move("214", "2033-07-02T08:15")).toEqual({ ok: true, externalId: "214" });
+    expect(await start()).toEqual([{ AptDateTime: "2033-07-02 08:15:00", Pattern: "XXXXXXXX" }]);
+    vi.unstubAllEnvs();
+  });
+
+  it.each([
+    ["abc", "2033-07-01T10:00", "Invalid externalId — must be Open Dental AptNum"],
+    ["214", "room 5", "Invalid newStartsAt — must be parseable ISO timestamp"],
+    ["214", "2033-02-31T10:00", "Invalid newStartsAt — must be parseable ISO timestamp"],
+    ["214", "2033-07-01", "Invalid newStartsAt — must be parseable ISO timestamp"],
+    ["99999", "2033-07-01T10:00", "No appointment with AptNum=99999"],
+  ])("%s to %s is refused", async (id, start, error) => {
+    expect(await move(id, start)).toEqual({ ok: false, error });
+  });
+});
