@@ -264,7 +264,7 @@ export class PracticeDesktop implements Desktop {
   hearInput(listener: (event: InputEvent) => void): () => void {
     const place = (event: InputEvent) => listener(event);
     this.#listeners.add(place);
-    const stopHook = hearGlobalInput(listener);
+    const stopHook = process.env.DISPLAY ? hearGlobalInput(listener) : null;
     return () => {
       this.#listeners.delete(place);
       stopHook?.();

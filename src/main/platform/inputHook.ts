@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { log, messageOf } from "../base/log.ts";
 import type { InputEvent } from "./contract.ts";
@@ -21,7 +22,7 @@ let told = false;
 function startHook(): boolean {
   try {
     // Without a display the hook's start ends the whole process, and no catch helps.
-    if (process.platform !== "win32" && !process.env.DISPLAY) throw new Error("there is no display");
+    if (process.platform !== "win32" && !hasDisplay()) throw new Error("there is no display");
     hook ??= openHook();
     hook.start();
     return true;
@@ -30,6 +31,12 @@ function startHook(): boolean {
     told = true;
     return false;
   }
+}
+
+function hasDisplay(): boolean {
+  const display = process.env.DISPLAY;
+  const local = /^:(\d+)/.exec(display ?? "");
+  return local ? existsSync(`/tmp/.X11-unix/X${local[1]}`) : Boolean(display);
 }
 
 function openHook() {

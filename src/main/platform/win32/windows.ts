@@ -97,7 +97,11 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
     };
   }
 
-  const holdsForeground = (window: bigint) => BigInt(GetForegroundWindow()) === window;
+  /** Nobody is in front while the foreground changes hands: the next program must take it first. */
+  function holdsForeground(window: bigint): boolean {
+    for (let waitedMs = 0; waitedMs < 200 && Number(GetForegroundWindow()) === 0; waitedMs += 10) pause(10);
+    return BigInt(GetForegroundWindow()) === window;
+  }
 
   return {
     enumVisibleTitledWindows() {
@@ -160,4 +164,8 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
     },
     disableTransitions: (hwnd) => void DwmSetWindowAttribute(toHandle(hwnd), transitionsForcedOff, [1], 4),
   };
+}
+
+function pause(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }

@@ -1,0 +1,38 @@
+/**
+ * Imported before the program starts, this gives it the practice's desktop. With TARNEL_PRACTICE_DESKTOP set to the path
+ * of a socket, another process can open windows and act as the person there: see remote.ts.
+ */
+import { rmSync } from "node:fs";
+import { createServer } from "node:net";
+import { createInterface } from "node:readline";
+import { messageOf } from "../../../src/main/base/log.ts";
+import { practiceDesktopKey } from "../../../src/main/platform/desktop.ts";
+import { PracticeDesktop } from "./PracticeDesktop.ts";
+
+const desktop = new PracticeDesktop();
+Object.assign(globalThis, { [practiceDesktopKey]: desktop });
+
+const socket = process.env.TARNEL_PRACTICE_DESKTOP;
+if (socket) listen(socket);
+
+function listen(path: string): void {
+  rmSync(path, { force: true });
+  createServer(async (line) => {
+    line.on("error", () => line.destroy());
+    for await (const request of createInterface({ input: line }))
+      line.write(`${JSON.stringify(await answer(request))}\n`);
+  })
+    .listen(path)
+    .unref();
+}
+
+async function answer(request: string): Promise<{ answer: unknown } | { error: string }> {
+  try {
+    const { call, args } = JSON.parse(request);
+    const method: unknown = Reflect.get(desktop, call);
+    if (typeof method !== "function") throw new Error(`The practice's desktop can't ${call}`);
+    return { answer: await method.apply(desktop, args) };
+  } catch (error) {
+    return { error: messageOf(error) };
+  }
+}
