@@ -1,6 +1,7 @@
-/** Keeps the end of a text that may grow without limit. */
+/** Keeps at least the last `max` characters of a text that may grow without limit, and at most twice as many. */
 export class Tail {
-  #text = "";
+  #older = "";
+  #newer = "";
   readonly #max: number;
 
   constructor(max: number) {
@@ -8,12 +9,14 @@ export class Tail {
   }
 
   add(text: string): void {
-    this.#text += text;
-    // Cutting only now and then keeps the cost of a long text even.
-    if (this.#text.length > 2 * this.#max) this.#text = this.#text.slice(-this.#max);
+    if (this.#newer.length >= this.#max) {
+      this.#older = this.#newer;
+      this.#newer = "";
+    }
+    this.#newer += text;
   }
 
   get text(): string {
-    return this.#text.slice(-this.#max);
+    return (this.#older + this.#newer).slice(-this.#max);
   }
 }
