@@ -4,15 +4,20 @@ import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { buildSettings } from "../src/main/base/buildSettings.ts";
 import { buildProgram } from "./build.ts";
+import { startPracticeDatabase } from "./practice/database/practice.ts";
 import { makeEngineHome } from "./practice/engine/home.ts";
 import { startWebApp } from "./practice/webApp/server.ts";
 
 const root = join(import.meta.dirname, "..");
 const electronPackage = dirname(createRequire(import.meta.url).resolve("electron/package.json"));
 
-await buildProgram();
+const [database] = await Promise.all([
+  startPracticeDatabase().catch((error: Error) => console.log(`The practice has no database: ${error.message}`)),
+  buildProgram(),
+]);
 const webApp = await startWebApp(Number(new URL(buildSettings.developmentOrigin).port)).catch(() => startWebApp());
 console.log(`The practice's web app runs at ${webApp.origin}`);
+webApp.database = database?.login ?? null;
 
 const program = runProgram({
   CORVANE_CUA_HOME: makeEngineHome(join(root, "build", "engine-home")),
@@ -21,7 +26,7 @@ const program = runProgram({
 });
 for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => program.kill(signal));
 program.on("close", async (code) => {
-  await webApp.stop();
+  await Promise.all([webApp.stop(), database?.stop()]);
   process.exit(code ?? 1);
 });
 

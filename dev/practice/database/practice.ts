@@ -1,7 +1,13 @@
 import { readFileSync } from "node:fs";
 import mysql, { type Connection } from "mysql2/promise";
 import { dayFromToday, OPERATORIES, PATIENTS, PROVIDERS, VISITS } from "../day.ts";
-import type { DatabaseLogin, DatabaseServer } from "./server.ts";
+import { type DatabaseLogin, type DatabaseServer, startDatabaseServer } from "./server.ts";
+
+/** The practice's database for a program that somebody tries out. */
+export async function startPracticeDatabase(): Promise<{ login: DatabaseLogin; stop(): Promise<void> }> {
+  const server = await startDatabaseServer();
+  return { login: await createPractice(server.login, "practice"), stop: server.stop };
+}
 
 /** A database of its own with the practice in it: its people, their visits and their charts. */
 export async function createPractice(server: DatabaseServer["login"], database: string): Promise<DatabaseLogin> {

@@ -2,6 +2,7 @@ import { byId, reasonOf } from "../../../src/pages/shared/page.ts";
 import type { Patient } from "../../../src/shared/patients.ts";
 import type { Appointment } from "../../../src/shared/schedule.ts";
 import type { AdapterId } from "../../../src/shared/writes.ts";
+import type { DatabaseLogin } from "../database/server.ts";
 
 const tarnel = window.corvaneTarnel;
 const adapter = byId<HTMLSelectElement>("adapter");
@@ -19,6 +20,7 @@ if (tarnel) {
   tarnel.onIdleRefreshDue(() => note("A refresh is due"));
   tarnel.onWatchtowerIncident((incident) => note(`Incident: ${String(incident.error_code)}`));
   void tarnel.getWatchtowerMachineLabel();
+  void connectDatabase();
 }
 
 byId("settings").addEventListener("click", () => void tarnel.openSettings());
@@ -59,6 +61,15 @@ byId<HTMLFormElement>("book").addEventListener("submit", async (event) => {
     say("booked", reasonOf(error), true);
   }
 });
+
+/** Hands the program the login to the practice's database, unless it has one to another. */
+async function connectDatabase(): Promise<void> {
+  const login: DatabaseLogin | null = await (await fetch("/practice/database")).json();
+  const { credsSaved, config } = await tarnel.getDirectDbStatus();
+  if (!login || (credsSaved && config?.database !== login.database)) return;
+  const saved = await tarnel.saveAdapterCredentials("open-dental", login);
+  note(saved.ok ? `Connected to the practice's database, ${saved.patientCount} active patients` : saved.error);
+}
 
 function offerAdapters(adapters: Awaited<ReturnType<typeof tarnel.listAdapters>>): void {
   const readable = adapters.filter(({ capabilities }) => capabilities.canReadPatients);

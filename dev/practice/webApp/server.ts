@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
+import type { DatabaseLogin } from "../database/server.ts";
 
 export interface PracticeWebApp {
   origin: string;
@@ -10,6 +11,8 @@ export interface PracticeWebApp {
   requests: { method: string; path: string; headers: IncomingMessage["headers"] }[];
   /** What `GET /api/tarnel/env-switch-allowed` answers. */
   stagingAnswer: unknown;
+  /** The login that the page saves in the program, so that nobody has to type it. */
+  database: DatabaseLogin | null;
   stop(): Promise<void>;
 }
 
@@ -19,13 +22,22 @@ const html = readFileSync(`${here}page.html`);
 /** The clinic's web app in small: one page that uses the page API as the real one does. */
 export async function startWebApp(port = 0): Promise<PracticeWebApp> {
   const files = await bundle();
-  const webApp: Omit<PracticeWebApp, "origin" | "stop"> = { requests: [], stagingAnswer: { allowed: true } };
+  const webApp: Omit<PracticeWebApp, "origin" | "stop"> = {
+    requests: [],
+    stagingAnswer: { allowed: true },
+    database: null,
+  };
   const server = createServer((request, response) => {
     const path = URL.parse(request.url ?? "/", "http://localhost")?.pathname ?? "/";
     webApp.requests.push({ method: request.method ?? "", path, headers: request.headers });
     if (path === "/api/tarnel/env-switch-allowed") {
       response.setHeader("content-type", "application/json");
       response.end(JSON.stringify(request.headers.authorization ? webApp.stagingAnswer : { allowed: false }));
+      return;
+    }
+    if (path === "/practice/database") {
+      response.setHeader("content-type", "application/json");
+      response.end(JSON.stringify(webApp.database));
       return;
     }
     const file = files.get(path);
