@@ -7,6 +7,7 @@ import type { EngineWishes } from "./wishes.ts";
 export type CommandResult = { success: boolean } & Record<string, unknown>;
 
 const PAUSE_FILE_FRESH_MS = 5000;
+const LONGEST_QUESTION_MS = 120_000;
 
 /** What every command does on the way: it tells how it gets on, acts, looks, and rests while a person is at work. */
 export class Engine {
@@ -16,7 +17,7 @@ export class Engine {
   #looks = 0;
   #toldToPause = false;
   #input: Interface | null = null;
-  #onAnswer: ((answer: string) => void) | null = null;
+  #answer = "";
 
   constructor(flags: Record<string, string>, wishes: EngineWishes) {
     this.flags = flags;
@@ -82,15 +83,16 @@ export class Engine {
     this.say("[agentic] resumed");
   }
 
-  /** Null when nobody answers in time. */
+  /** Asks the person, who answers through the program: on standard input, or in a file. Null when nobody does in time. */
   async ask({ question, options }: { question: string; options: string[] }): Promise<string | null> {
     this.tell("ask-user", { question, options });
-    return Promise.race([
-      new Promise<string>((resolve) => {
-        this.#onAnswer = resolve;
-      }),
-      sleep(120_000, null, { ref: false }),
-    ]);
+    const file = process.env.CORVANE_CUA_ANSWER_FILE ?? "";
+    for (let waited = 0; waited < LONGEST_QUESTION_MS; waited += 50) {
+      const answer = this.#answer || readOrEmpty(file);
+      if (answer) return answer;
+      await sleep(50);
+    }
+    return null;
   }
 
   close(): void {
@@ -105,7 +107,7 @@ export class Engine {
   #listen(): void {
     this.#input = createInterface(process.stdin).on("line", (line) => {
       if (line === "PAUSE" || line === "RESUME") this.#toldToPause = line === "PAUSE";
-      if (line.startsWith("ANSWER ")) this.#onAnswer?.(line.slice("ANSWER ".length));
+      if (line.startsWith("ANSWER ")) this.#answer = line.slice("ANSWER ".length);
     });
   }
 }

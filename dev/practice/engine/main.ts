@@ -21,6 +21,7 @@ const wishes = readWishes();
 await troubleAtStart(wishes);
 const engine = new Engine(readFlags(rest), wishes);
 const { default: run } = (await import(file.href)) as { default: (engine: Engine) => Promise<CommandResult> };
+if (wishes.asks) await engine.think(`The answer is ${await engine.ask(wishes.asks)}.`);
 const result = await run(engine);
 engine.close();
 if (wishes.trouble !== "ends without a result") process.stdout.write(`${JSON.stringify(result, null, 2)}\n`);

@@ -28,15 +28,16 @@ export function inflightChildCount(): number {
   return inflight.size;
 }
 
-/** Ends every engine command; one that is still being prepared doesn't start any more. Answers how many there were. */
+/**
+ * Ends every engine command; one that is still being prepared doesn't start any more. Answers how many there were. They
+ * count until they are gone, so that a second call tries again.
+ */
 export function killAllInflightChildren(reason: CancelReason = "user"): number {
-  const runs = [...inflight];
-  inflight.clear();
-  for (const run of runs) {
+  for (const run of inflight) {
     run.cancelled ??= reason;
     if (run.child) killProcessTree(run.child);
   }
-  return runs.length;
+  return inflight.size;
 }
 
 /** Says that the program ends this child itself, and why; the first reason counts. */
@@ -49,7 +50,7 @@ export function registerRuntimeChild(child: ChildProcess): void {
   runtimeChildren.add(child);
   const forget = () => runtimeChildren.delete(child);
   child.once("close", forget);
-  child.once("error", () => child.pid === undefined && forget());
+  child.on("error", () => child.pid === undefined && forget());
 }
 
 export function runtimeChildCount(): number {

@@ -79,6 +79,20 @@ test("an engine that closes its pipes is heard out, and may be written to", asyn
   clearInterval(writing);
 });
 
+test("an answer reaches the engine on its standard input", async () => {
+  let child: ChildProcess | undefined;
+  const { stderr } = await run(
+    { asks: { question: "Which chair?", options: ["Chair 1", "Chair 2"] } },
+    {
+      onChildSpawned(spawned) {
+        child = spawned;
+      },
+      onStderrLine: (line) => void (line.startsWith("[ask-user] ") && child?.stdin?.write("ANSWER Chair 2\n")),
+    },
+  );
+  expect(stderr).toContain("[thought] The answer is Chair 2.");
+});
+
 test("a failed run becomes an incident", async () => {
   await run({ trouble: "crashes at once" }, { watchtower: { task: "booking", pmsId: "opendental", lane: "od_write" } });
   const labels = { task: "booking", pmsId: "opendental", lane: "od_write", errorCode: "unknown" };

@@ -16,7 +16,7 @@ import { type CuaRuntime, resolveCUARuntime } from "../runtime.ts";
 import { cancelEngineWarmup } from "../warmup/engineWarmup.ts";
 import { type CancelReason, enterRun, type InflightRun, leaveRun } from "./children.ts";
 import { openCloudLane } from "./cloudLane.ts";
-import { untilEnd } from "./ending.ts";
+import { type RunEnd, untilEnd } from "./ending.ts";
 import { engineCommandEnvironment } from "./environment.ts";
 import { Hearing } from "./Hearing.ts";
 import { classifyWatchdogOutcome, failureOf, type RunLabels, reportFailedRun } from "./outcome.ts";
@@ -159,27 +159,7 @@ async function runEngine(args: string[], options: CuaRunOptions, prepared: Prepa
   heard.close();
   watch.end();
 
-  const outcome = classifyWatchdogOutcome({
-    signal: end.signal,
-    timedOut: end.timedOut,
-    spawnError: end.spawnError !== undefined,
-    watchdogKilled: options.watchdogKilled?.() ?? false,
-    personEnded: run.cancelled !== null,
-  });
-  const failure = failureOf(end, outcome, heard);
-  heed("onBeforeJournalFinish", () =>
-    options.onBeforeJournalFinish?.({
-      append: journal.appendStderr,
-      stdout: heard.stdout,
-      exitCode: end.exitCode,
-      signal: end.signal,
-      timedOut: end.timedOut,
-      cancelled: outcome.cancelled,
-    }),
-  );
-  journal.finish({ ...end, agenticLogPath: heard.agenticLogPath, errorCode: failure?.errorCode });
-  if (failure) reportFailedRun(labels, failure, { runId: journal.runId, startedAt, stderr: heard.stderr });
-
+  recordEnd(end, { heard, journal, labels, startedAt, personEnded: run.cancelled !== null, options });
   if (end.spawnError) throw new CUAUnavailableError(end.spawnError);
   if (end.timedOut) throw new CUATimeoutError(args, timeoutMs);
   return {
@@ -189,6 +169,36 @@ async function runEngine(args: string[], options: CuaRunOptions, prepared: Prepa
     stderr: heard.stderr,
     cancelled: run.cancelled,
   };
+}
+
+interface EndedRun {
+  heard: Hearing;
+  journal: RunJournalHandle;
+  labels: RunLabels;
+  startedAt: number;
+  personEnded: boolean;
+  options: CuaRunOptions;
+}
+
+/** Closes the journal, and files an incident when the run failed. */
+function recordEnd(end: RunEnd, { heard, journal, labels, startedAt, personEnded, options }: EndedRun): void {
+  const { exitCode, signal, timedOut, spawnError } = end;
+  const watchdogKilled = options.watchdogKilled?.() ?? false;
+  const outcome = classifyWatchdogOutcome({
+    signal,
+    timedOut,
+    spawnError: spawnError !== undefined,
+    watchdogKilled,
+    personEnded,
+  });
+  const failure = failureOf(end, outcome, heard);
+  const { stdout, stderr, agenticLogPath } = heard;
+  const { cancelled } = outcome;
+  heed("onBeforeJournalFinish", () =>
+    options.onBeforeJournalFinish?.({ append: journal.appendStderr, stdout, exitCode, signal, timedOut, cancelled }),
+  );
+  journal.finish({ ...end, agenticLogPath, errorCode: failure?.errorCode });
+  if (failure) reportFailedRun(labels, failure, { runId: journal.runId, startedAt, stderr });
 }
 
 function openJournal(args: string[], labels: RunLabels, options: CuaRunOptions): RunJournalHandle {
