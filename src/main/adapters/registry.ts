@@ -1,13 +1,20 @@
 import type { AdapterDescriptor, PMSAdapter } from "../../shared/adapter.ts";
+import { IPC } from "../../shared/channels/index.ts";
+import { broadcast } from "../webApp/broadcast.ts";
 import { ClipboardAdapter } from "./ClipboardAdapter.ts";
 import { OpenDentalAdapter } from "./openDental/OpenDentalAdapter.ts";
+import { DentrixCUAAdapter, EaglesoftCUAAdapter, OpenDentalCUAAdapter } from "./screen/ScreenAdapter.ts";
 
 /** Every practice software that the program can reach, by adapter id and in the order they were registered. */
 export class AdapterRegistry {
   readonly #adapters = new Map<string, PMSAdapter>();
 
   register(adapter: PMSAdapter): void {
-    this.#adapters.set(adapter.descriptor.id, adapter);
+    const adapterId = adapter.descriptor.id;
+    this.#adapters.set(adapterId, adapter);
+    adapter.setPatientsImportedNotifier?.((announcement) =>
+      broadcast(IPC.EVENT_PATIENTS_IMPORTED, { adapterId, ...announcement }),
+    );
   }
 
   get(id: string): PMSAdapter {
@@ -40,3 +47,6 @@ export const openDental = new OpenDentalAdapter();
 export const adapterRegistry = new AdapterRegistry();
 adapterRegistry.register(new ClipboardAdapter());
 adapterRegistry.register(openDental);
+adapterRegistry.register(new OpenDentalCUAAdapter());
+adapterRegistry.register(new DentrixCUAAdapter());
+adapterRegistry.register(new EaglesoftCUAAdapter());

@@ -1,0 +1,165 @@
+import type { AdapterDescriptor, ConnectionTestResult, PMSAdapter } from "../../../shared/adapter.ts";
+import type { Patient, PatientSummary, PatientsSummary } from "../../../shared/patients.ts";
+import type { Appointment, BookingResult } from "../../../shared/schedule.ts";
+import type { PushNoteResult } from "../../../shared/writes.ts";
+import { log, messageOf } from "../../base/log.ts";
+import { probePMSAvailability } from "../../engine/handOff/presence.ts";
+import {
+  freshAppointments,
+  freshPatients,
+  ROSTER_TTL_MS,
+  type RosterCache,
+  summarizePatientsFromCache,
+} from "../../engine/rows/rosterCache.ts";
+import { resolveCUAPython } from "../../engine/runtime.ts";
+import { NotImplementedError } from "../NotImplementedError.ts";
+import { bookOnScreen, type ScreenBooking } from "./booking.ts";
+import { walkTodaysCharts } from "./chartWalk.ts";
+import { dentrix } from "./dentrix.ts";
+import { eaglesoft } from "./eaglesoft.ts";
+import { openDental } from "./openDental.ts";
+import type { ScreenPms } from "./screenPms.ts";
+
+type ImportListener = Parameters<NonNullable<PMSAdapter["setPatientsImportedNotifier"]>>[0];
+
+/** Reaches a practice software by working its windows. What a walk through today's charts read is remembered for an hour. */
+class ScreenAdapter implements PMSAdapter {
+  readonly descriptor: AdapterDescriptor;
+  protected readonly pms: ScreenPms;
+  #roster: RosterCache | null = null;
+  #notifyImported: ImportListener | null = null;
+  /** The walk that every read of this moment waits for. */
+  #walk: Promise<Patient[]> | null = null;
+  /** The end of the last walk, also of one whose result nobody wants any more. */
+  #screenFree: Promise<unknown> = Promise.resolve();
+
+  constructor(pms: ScreenPms) {
+    this.pms = pms;
+    this.descriptor = pms.descriptor;
+  }
+
+  setPatientsImportedNotifier(notify: ImportListener): void {
+    this.#notifyImported = notify;
+  }
+
+  async detect(): Promise<boolean> {
+    return probePMSAvailability(this.pms.exeNameWithoutExt, this.pms.mockTitlePattern) !== "none";
+  }
+
+  async connect(): Promise<void> {
+    resolveCUAPython();
+  }
+
+  async disconnect(): Promise<void> {
+    this.clearCache();
+  }
+
+  /** Forgets the patients; a walk that is under way belongs to them and counts no more. */
+  clearCache(): void {
+    this.#roster = null;
+    this.#walk = null;
+  }
+
+  async testConnection(): Promise<ConnectionTestResult> {
+    const start = performance.now();
+    const latencyMs = () => Math.round(performance.now() - start);
+    try {
+      const serverVersion = resolveCUAPython();
+      return { ok: true, latencyMs: latencyMs(), serverVersion };
+    } catch (error) {
+      return { ok: false, latencyMs: latencyMs(), error: messageOf(error) };
+    }
+  }
+
+  async listPatients(): Promise<Patient[]> {
+    return freshPatients(this.#roster, ROSTER_TTL_MS) ?? this.#walk ?? this.#startWalk();
+  }
+
+  async getPatient(externalId: string): Promise<Patient | null> {
+    return (await this.listPatients()).find((patient) => patient.externalId === externalId) ?? null;
+  }
+
+  async searchPatients(query: string, limit = 25): Promise<PatientSummary[]> {
+    const wanted = query.toLowerCase();
+    const matches = ({ externalId, firstName, lastName }: Patient) =>
+      `${lastName} ${firstName}`.toLowerCase().includes(wanted) || externalId === query;
+    return (await this.listPatients())
+      .filter(matches)
+      .slice(0, limit)
+      .map(({ externalId, firstName, lastName, dateOfBirth }) => ({ externalId, firstName, lastName, dateOfBirth }));
+  }
+
+  async getPatientsSummary({ sampleLimit }: { sampleLimit?: number } = {}): Promise<PatientsSummary> {
+    return summarizePatientsFromCache(this.#roster, ROSTER_TTL_MS, sampleLimit);
+  }
+
+  /** Answers what is remembered; only a read of patients starts a walk. */
+  async listAppointmentsToday(providerExternalId?: string): Promise<Appointment[]> {
+    const appointments = freshAppointments(this.#roster, ROSTER_TTL_MS);
+    if (!appointments) {
+      log("tarnel", `listAppointmentsToday: cache ${this.#roster ? "expired" : "empty (no CUA run yet this session)"}`);
+      return [];
+    }
+    const day = this.#roster?.observedDate ?? "?";
+    log("tarnel", `listAppointmentsToday: returning ${appointments.length} appts (observedDate=${day})`);
+    if (!providerExternalId) return appointments;
+    return appointments.filter((appointment) => appointment.providerExternalId === providerExternalId);
+  }
+
+  async pushNote(): Promise<PushNoteResult> {
+    throw new NotImplementedError(this.descriptor.id, "pushNote");
+  }
+
+  /** There is one mouse: a walk whose result nobody wants any more still ends before the next one begins. */
+  #startWalk(): Promise<Patient[]> {
+    const isWanted = () => this.#walk === walk;
+    const walk: Promise<Patient[]> = this.#screenFree
+      .then(() =>
+        walkTodaysCharts(this.pms, {
+          current: () => this.#roster,
+          remember: (roster) => {
+            if (isWanted()) this.#roster = roster;
+          },
+          announce: (count) => {
+            if (isWanted()) this.#announce(count);
+          },
+        }),
+      )
+      .finally(() => {
+        if (isWanted()) this.#walk = null;
+      });
+    this.#walk = walk;
+    this.#screenFree = walk.catch(() => {});
+    return walk;
+  }
+
+  #announce(count: number): void {
+    try {
+      this.#notifyImported?.({ count });
+    } catch (error) {
+      log(this.constructor.name, `patients-imported listener threw: ${messageOf(error)}`);
+    }
+  }
+}
+
+export class OpenDentalCUAAdapter extends ScreenAdapter {
+  constructor() {
+    super(openDental);
+  }
+
+  bookAppointment(booking: ScreenBooking): Promise<BookingResult> {
+    return bookOnScreen(this.pms, booking);
+  }
+}
+
+export class DentrixCUAAdapter extends ScreenAdapter {
+  constructor() {
+    super(dentrix);
+  }
+}
+
+export class EaglesoftCUAAdapter extends ScreenAdapter {
+  constructor() {
+    super(eaglesoft);
+  }
+}

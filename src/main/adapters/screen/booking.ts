@@ -1,0 +1,92 @@
+import type { BookingResult } from "../../../shared/schedule.ts";
+import type { BookingRequest } from "../../../shared/writes.ts";
+import { probePMSAvailability } from "../../engine/handOff/presence.ts";
+import { parseLastJsonObject } from "../../engine/output/result.ts";
+import { publicFailureDetail } from "../../engine/output/sentences.ts";
+import { runCUACommand } from "../../engine/run/command.ts";
+import { type PmsScreen, withPmsScreen } from "./pmsScreen.ts";
+import { StepTimeline } from "./StepTimeline.ts";
+import type { ScreenPms } from "./screenPms.ts";
+
+const BOOKING_TIMEOUT_MS = 12 * 60_000;
+const PANE_MS = 1700;
+
+export type ScreenBooking = Omit<BookingRequest, "adapterId" | "dob">;
+
+/** Books one appointment in the practice software's own schedule. Answers the engine's verdict, also a bad one. */
+export async function bookOnScreen(pms: ScreenPms, booking: ScreenBooking): Promise<BookingResult> {
+  const { displayName } = pms.descriptor;
+  const availability = probePMSAvailability(pms.exeNameWithoutExt, pms.mockTitlePattern);
+  if (availability === "none") {
+    const detail = `${displayName} isn't running. Open it on the Appointments view and the booking will retry.`;
+    return { success: false, detail };
+  }
+  const who = booking.patientName || `patient ${booking.patientId}`;
+  const work = { pauseLabel: `${pms.pmsId}-booking`, echoTag: "cua-book", availability };
+  return withPmsScreen(pms, work, async (screen) => {
+    const { stopped, ...result } = await runBooking(pms, screen, booking, who);
+    if (result.success) {
+      const pane = { headline: `Booked in ${displayName}`, detail: `${who} at ${booking.time}.` };
+      await screen.showEnd({ kind: "success", ...pane }, PANE_MS);
+    } else {
+      await screen.showEnd({
+        kind: "error",
+        headline: "Couldn't complete the booking",
+        detail: publicFailureDetail(result.detail) ?? "The automation didn't finish.",
+        canRetry: false,
+        ...(stopped && { stopped }),
+      });
+      screen.leavePane(screen.overlay.waitForUserResponse(), "now");
+    }
+    return result;
+  });
+}
+
+async function runBooking(
+  pms: ScreenPms,
+  screen: PmsScreen,
+  booking: ScreenBooking,
+  who: string,
+): Promise<BookingResult & { stopped: boolean }> {
+  const provider = booking.provider ? ` with ${booking.provider}` : "";
+  const timeline = new StepTimeline({
+    id: "booking",
+    title: `Booking ${who} at ${booking.time}${provider}`,
+    showsTurns: false,
+    show: screen.showSteps,
+  });
+  screen.watchPerson();
+  timeline.start();
+  const run = await runCUACommand(bookingCommand(pms, booking, screen.hwnd), {
+    ...screen.engineOptions({ CORVANE_CUA_STUB: "0" }, (line) => timeline.read(line)),
+    timeoutMs: BOOKING_TIMEOUT_MS,
+    watchtower: { pmsId: pms.pmsId },
+  });
+  const stopped = run.cancelled !== null;
+  const result = parseLastJsonObject(run.stdout);
+  if (!result) return { success: false, detail: "booking did not report a result", stopped };
+  const { success, detail, apptId } = result;
+  return {
+    success: success === true,
+    detail: detail == null ? "" : String(detail),
+    ...(apptId != null && { apptId: String(apptId) }),
+    stopped,
+  };
+}
+
+function bookingCommand(pms: ScreenPms, booking: ScreenBooking, hwnd: string | null): string[] {
+  const { patientId, patientName, time, procedure, provider, date, columns, idempotencyKey } = booking;
+  const options = [
+    ["--provider", provider],
+    ["--appt-date", date],
+    ["--columns", columns?.join("|")],
+    ["--idempotency-key", idempotencyKey],
+    ["--focus-hwnd", hwnd],
+  ].flatMap(([name, value]) => (name && value ? [name, value] : []));
+  return [
+    ...["book-appointment", "--pms", pms.pmsId, "--pms-version", pms.version, "--real"],
+    ...["--patient-id", patientId, "--patient-name", patientName, "--time", time],
+    ...["--procedure", procedure || "Appointment"],
+    ...options,
+  ];
+}

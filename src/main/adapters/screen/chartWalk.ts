@@ -1,0 +1,253 @@
+import { IPC } from "../../../shared/channels/index.ts";
+import type { ErrorState } from "../../../shared/overlayState.ts";
+import type { Patient } from "../../../shared/patients.ts";
+import { chartsTempDir, discardFiles } from "../../base/folders.ts";
+import { log, messageOf } from "../../base/log.ts";
+import { withTimeout } from "../../base/timing.ts";
+import { measureCapture } from "../../engine/handOff/measureCapture.ts";
+import { probePMSAvailability } from "../../engine/handOff/presence.ts";
+import { parseChartsJsonl } from "../../engine/rows/chartRows.ts";
+import { emptyDayRoster, ROSTER_TTL_MS, type RosterCache, rosterAfterWalk } from "../../engine/rows/rosterCache.ts";
+import { chartWalkSuccessPane, describeScheduleRefusal, emptyDayPane } from "../../engine/rows/schedulePanes.ts";
+import { isEmptyDayRead, type ParsedSchedule, parseSchedulesJson } from "../../engine/rows/scheduleSidecar.ts";
+import { createWarmupSequence, type WarmupSequence } from "../../engine/warmup/warmupSteps.ts";
+import { chartsJsonlPath, scheduleSidecarPath } from "../../engine/workflows.ts";
+import { currentOverlayGeneration } from "../../overlay/current.ts";
+import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts";
+import { mintRunId } from "../../watchtower/runIds.ts";
+import { broadcast } from "../../webApp/broadcast.ts";
+import { CHART_WALK_TASK, type EngineWalk, runEngineWalk } from "./engineWalk.ts";
+import { type PmsScreen, withPmsScreen } from "./pmsScreen.ts";
+import {
+  discardArmedCorrection,
+  offerCorrection,
+  reportCuaRunFailure,
+  runSettleFlow,
+  type ScreenJobRun,
+  withFailureContext,
+} from "./ports.ts";
+import type { ScreenPms } from "./screenPms.ts";
+
+const ERROR_PANE_HANDBACK_MS = 3 * 60_000;
+const PANE_MS = 1700;
+/** A pane that asks for something stays longer. */
+const LONG_PANE_MS = 5000;
+
+/** What the adapter remembers of today, and who hears of it. */
+export interface Roster {
+  current(): RosterCache | null;
+  remember(roster: RosterCache): void;
+  announce(patientCount: number): void;
+}
+
+interface FailedWalk extends EngineWalk {
+  schedule: ParsedSchedule;
+  /** The day's appointments were read, but nobody's chart. */
+  withoutCharts: boolean;
+}
+
+/**
+ * Lets the engine go through today's schedule in the practice software's own window and read the chart of everyone on
+ * it. Rejects with what the last pane said when the person gives up on a walk that failed.
+ */
+export async function walkTodaysCharts(pms: ScreenPms, roster: Roster): Promise<Patient[]> {
+  const availability = probePMSAvailability(pms.exeNameWithoutExt, pms.mockTitlePattern);
+  if (availability === "none") throw new Error(pms.notRunningMessage);
+  const work = { pauseLabel: `${pms.pmsId}-walk`, echoTag: pms.echoTag, availability };
+  return withPmsScreen(pms, work, async (screen) => {
+    const warmup = createWarmupSequence({ setSteps: screen.showSteps });
+    try {
+      let end = await walkOnce(pms, roster, screen, warmup);
+      while (!Array.isArray(end)) {
+        await untilRetry(pms, screen, end);
+        end = await walkOnce(pms, roster, screen, null);
+      }
+      return end;
+    } finally {
+      warmup.cleanup();
+    }
+  });
+}
+
+/** Answers the patients of a walk that went well, and has shown so. */
+async function walkOnce(
+  pms: ScreenPms,
+  roster: Roster,
+  screen: PmsScreen,
+  warmup: WarmupSequence | null,
+): Promise<Patient[] | FailedWalk> {
+  const outputPath = chartsJsonlPath(chartsTempDir(), pms.outputPrefix);
+  try {
+    discardArmedCorrection();
+    const walk = await runEngineWalk(pms, screen, outputPath, warmup);
+    return await readWalk(pms, roster, screen, walk);
+  } finally {
+    discardFiles(outputPath, scheduleSidecarPath(outputPath));
+  }
+}
+
+async function readWalk(
+  pms: ScreenPms,
+  roster: Roster,
+  screen: PmsScreen,
+  walk: EngineWalk,
+): Promise<Patient[] | FailedWalk> {
+  const { id, displayName } = pms.descriptor;
+  const { output_path: chartsPath, cancelled: stopped = false } = walk.result;
+  const schedule = await parseSchedulesJson(
+    scheduleSidecarPath(chartsPath ?? walk.outputPath),
+    measureCapture(screen.hwnd),
+  );
+  const day = `(observedDate=${schedule.observedDate ?? "?"})`;
+
+  if (!stopped && isEmptyDayRead(schedule)) {
+    log("tarnel", `${pms.resultName}: today's column is EMPTY ${day} — reporting an empty day, not a failure`);
+    roster.remember(emptyDayRoster(schedule));
+    await screen.showEnd({ kind: "success", ...emptyDayPane(displayName, schedule.observedDate) }, PANE_MS);
+    return [];
+  }
+
+  const patients = chartsPath ? await parseChartsJsonl(chartsPath, id, pms.mapStatus) : [];
+  const { appointments, scheduleReadRefusal: refusal } = schedule;
+  const counts = `patients=${patients.length} appointments=${appointments.length}`;
+  const refused = refusal ? ` scheduleRefused=${refusal.reason}` : "";
+  log("tarnel", `${pms.resultName}: ${counts} observedDate=${schedule.observedDate ?? "?"}${refused}`);
+
+  const foundSomething = chartsPath !== null && patients.length + appointments.length > 0;
+  if (foundSomething)
+    roster.remember(rosterAfterWalk(roster.current(), { patients, schedule, stopped }, ROSTER_TTL_MS));
+  if (foundSomething && !stopped) roster.announce(patients.length);
+  if (patients.length === 0 || stopped) {
+    return { ...walk, schedule, withoutCharts: foundSomething && !stopped };
+  }
+
+  if (walk.check) {
+    screen.endSteps();
+    settleCheckedWalk(pms, screen, walk.check);
+  } else {
+    const pane = chartWalkSuccessPane(patients.length, schedule, displayName);
+    await screen.showEnd({ kind: "success", ...pane }, refusal ? LONG_PANE_MS : PANE_MS);
+  }
+  return patients;
+}
+
+/** Shows why a walk failed until the person wants another try; rejects when they don't, or don't answer. */
+async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk): Promise<void> {
+  const { headline, detail, note } = wordFailure(pms, failed);
+  if (pms.coreJob && !failed.result.cancelled) {
+    broadcast(IPC.EVENT_AUTOMATION_ERROR_REPORTED, {
+      source: pms.descriptor.id,
+      headline,
+      userDetail: detail,
+      technicalDetail: technicalDetail(failed),
+      ...(failed.logFolder && { agenticLogPath: failed.logFolder }),
+      timestamp: new Date().toISOString(),
+    });
+  }
+  screen.endSteps();
+  const pane = await paneWithContext(pms, failed, {
+    kind: "error",
+    headline,
+    detail: note ? `${detail}\n\n${note}` : detail,
+    canRetry: true,
+    ...(failed.result.cancelled && { stopped: true }),
+  });
+  await screen.showEnd(pane);
+  const generation = currentOverlayGeneration();
+  letPersonCorrect(pms, screen, failed, pane);
+
+  const answered = screen.overlay.waitForUserResponse();
+  const answer = await withTimeout(answered, ERROR_PANE_HANDBACK_MS, "no answer").catch(() => "parked");
+  if (answer === "retry") return;
+  if (answer === "parked") {
+    const isOurs = !correctionLadderOwnsOverlay() && generation === currentOverlayGeneration();
+    if (isOurs) screen.overlay.setState({ ...pane, canRetry: false });
+    screen.leavePane(answered, "now");
+  }
+  throw new Error(`${headline}\n\n${detail}`);
+}
+
+interface FailureWords {
+  headline: string;
+  detail: string;
+  /** What only the pane adds. */
+  note?: string;
+}
+
+function wordFailure(pms: ScreenPms, { result, schedule, logFolder }: FailedWalk): FailureWords {
+  if (result.cancelled) {
+    return {
+      headline: "Chart sync stopped",
+      detail: "You stopped this run — it won't pick up where it left off.",
+    };
+  }
+  if (schedule.scheduleReadRefusal) {
+    return {
+      headline: "Couldn't read today's schedule",
+      detail: describeScheduleRefusal(schedule.scheduleReadRefusal, pms.descriptor.displayName),
+    };
+  }
+  const logs = logFolder && `Debug logs (screenshots + the agent's step-by-step reasoning):\n${logFolder}`;
+  const shared = "We've already shared the diagnostic with our team automatically.";
+  return { ...pms.friendlyError(result), note: pms.coreJob ? shared : (logs ?? undefined) };
+}
+
+function technicalDetail({ result }: FailedWalk): string {
+  const reason = result.summary?.escalation_reason;
+  return typeof reason === "string" ? reason : result.detail;
+}
+
+async function paneWithContext(pms: ScreenPms, failed: FailedWalk, pane: ErrorState): Promise<ErrorState> {
+  if (!pms.coreJob || failed.schedule.scheduleReadRefusal) return pane;
+  const report = (await failed.readReport()) ?? (failed.withoutCharts ? await reportMissingCharts(pms, failed) : null);
+  const stopped = { teachable: true, bundleFiled: false, reported: false };
+  const context = report ?? (failed.result.cancelled ? stopped : null);
+  return context ? withFailureContext(pane, context) : pane;
+}
+
+function reportMissingCharts(pms: ScreenPms, { result }: FailedWalk) {
+  const { headline, detail } = pms.friendlyError(result);
+  return reportCuaRunFailure({
+    runId: mintRunId(),
+    taskId: CHART_WALK_TASK,
+    pmsId: pms.pmsId,
+    errorCode: "contract_fail",
+    detail: `${headline} — ${detail}`,
+    stderrTail: "",
+  });
+}
+
+function letPersonCorrect(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk, pane: ErrorState): void {
+  const run = jobRun(pms, screen, "");
+  if (!run) return;
+  if (failed.schedule.scheduleReadRefusal) discardArmedCorrection();
+  else offerCorrection({ ...run, adapterId: null, repaintFailure: () => screen.overlay.setState(pane) });
+}
+
+/** The patients are there at once; the card that asks about the correction stays until it is answered. */
+function settleCheckedWalk(pms: ScreenPms, screen: PmsScreen, check: NonNullable<EngineWalk["check"]>): void {
+  const run = jobRun(pms, screen, `settle_${Date.now().toString(36)}`);
+  if (!run || !pms.coreJob) return;
+  const settled = runSettleFlow({
+    ...run,
+    ...check,
+    taskLabel: pms.coreJob.label,
+    isRead: true,
+    riskClass: "read",
+  }).catch((error) => log("OpenDentalCUAAdapter", `check settle failed: ${messageOf(error)}`));
+  screen.leavePane(settled, "afterwards");
+}
+
+function jobRun(pms: ScreenPms, screen: PmsScreen, runId: string): ScreenJobRun | null {
+  if (!pms.coreJob) return null;
+  return {
+    overlay: screen.overlay,
+    pmsId: pms.pmsId,
+    taskId: CHART_WALK_TASK,
+    plannerTaskId: pms.coreJob.plannerTaskId,
+    displayName: pms.descriptor.displayName,
+    runId,
+    receiptId: null,
+    observed: [],
+  };
+}

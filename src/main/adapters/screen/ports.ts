@@ -1,0 +1,58 @@
+import type { AutoTicketReport } from "../../../shared/failure.ts";
+import type { ErrorState } from "../../../shared/overlayState.ts";
+import { port } from "../../base/port.ts";
+import type { OverlayHandle } from "../../overlay/ownerHandle.ts";
+
+/** A run as corrections and verdicts know it. */
+export interface ScreenJobRun {
+  overlay: OverlayHandle;
+  pmsId: string;
+  taskId: string;
+  plannerTaskId: string;
+  displayName: string;
+  runId: string;
+  receiptId: null;
+  observed: [];
+}
+
+/** A run that tried out a correction and went well. */
+export interface CheckedRun extends ScreenJobRun {
+  taskLabel: string;
+  isRead: true;
+  riskClass: "read";
+  /** The preference that was tried. */
+  checking: string;
+  checkingInEffect: boolean;
+  /** Null when the engine did not say what it applied. */
+  checkingApplied: boolean | null;
+}
+
+export interface FailedRun extends ScreenJobRun {
+  adapterId: null;
+  /** Shows the run's failure pane again. */
+  repaintFailure: () => void;
+}
+
+/** Takes the correction that waits to be tried by the next run of this job. */
+export const consumeArmedTrialFor = port<[plannerTaskId: string, pmsId: string], string | null>(() => null);
+
+/** Asks the person whether a run that tried out a correction came out right. */
+export const runSettleFlow = port<[run: CheckedRun], Promise<void>>(async () => {});
+
+/** Lets the person correct the run that has just failed. */
+export const offerCorrection = port<[run: FailedRun], void>(() => {});
+
+/** Forgets what a person wanted to correct in an earlier run. */
+export const discardArmedCorrection = port<[], void>(() => {});
+
+/** Tells the maker of a run that the engine itself did not take for a failure. */
+export const reportCuaRunFailure = port<
+  [failure: { runId: string; taskId: string; pmsId: string; errorCode: string; detail: string; stderrTail: string }],
+  Promise<AutoTicketReport | null>
+>(async () => null);
+
+/** Adds to a failure pane what became of its report, and so what the person can do about it. */
+export const withFailureContext = port<
+  [state: ErrorState, report: Pick<AutoTicketReport, "teachable" | "bundleFiled" | "reported">],
+  ErrorState
+>((state) => state);
