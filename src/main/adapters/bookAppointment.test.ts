@@ -6,6 +6,8 @@ import { ClipboardAdapter } from "./ClipboardAdapter.ts";
 import { deleteCredentials, setCredentials } from "./credentials.ts";
 import { adapterRegistry, openDental } from "./registry.ts";
 
+vi.mock("electron", () => ({}));
+
 const onScreen = vi.fn(async () => ({ success: true, detail: "Booked on screen." }));
 const screen = Object.assign(new ClipboardAdapter(), { bookAppointment: onScreen });
 Object.assign(screen.descriptor, { id: "open-dental-cua" });

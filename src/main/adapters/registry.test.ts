@@ -1,7 +1,9 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import type { PMSAdapter } from "../../shared/adapter.ts";
 import { ClipboardAdapter } from "./ClipboardAdapter.ts";
 import { AdapterRegistry, adapterRegistry } from "./registry.ts";
+
+vi.mock("electron", () => ({}));
 
 describe("the registry", () => {
   it("begins with what needs no screen", () => {

@@ -18,6 +18,8 @@ import {
   setDirectDbWritesAllowed,
 } from "./directDb.ts";
 
+vi.mock("electron", () => ({}));
+
 const folder = mkdtempSync(join(tmpdir(), "tarnel-test-"));
 let login: DatabaseLogin;
 
