@@ -30,8 +30,6 @@ class ScreenAdapter implements PMSAdapter {
   #notifyImported: ImportListener | null = null;
   /** The walk that every read of this moment waits for. */
   #walk: Promise<Patient[]> | null = null;
-  /** The end of the last walk, also of one whose result nobody wants any more. */
-  #screenFree: Promise<unknown> = Promise.resolve();
 
   constructor(pms: ScreenPms) {
     this.pms = pms;
@@ -110,26 +108,20 @@ class ScreenAdapter implements PMSAdapter {
     throw new NotImplementedError(this.descriptor.id, "pushNote");
   }
 
-  /** There is one mouse: a walk whose result nobody wants any more still ends before the next one begins. */
   #startWalk(): Promise<Patient[]> {
     const isWanted = () => this.#walk === walk;
-    const walk: Promise<Patient[]> = this.#screenFree
-      .then(() =>
-        walkTodaysCharts(this.pms, {
-          current: () => this.#roster,
-          remember: (roster) => {
-            if (isWanted()) this.#roster = roster;
-          },
-          announce: (count) => {
-            if (isWanted()) this.#announce(count);
-          },
-        }),
-      )
-      .finally(() => {
-        if (isWanted()) this.#walk = null;
-      });
+    const walk: Promise<Patient[]> = walkTodaysCharts(this.pms, {
+      current: () => this.#roster,
+      remember: (roster) => {
+        if (isWanted()) this.#roster = roster;
+      },
+      announce: (count) => {
+        if (isWanted()) this.#announce(count);
+      },
+    }).finally(() => {
+      if (isWanted()) this.#walk = null;
+    });
     this.#walk = walk;
-    this.#screenFree = walk.catch(() => {});
     return walk;
   }
 

@@ -55,7 +55,7 @@ async function runBooking(
     showsTurns: false,
     show: screen.showSteps,
   });
-  screen.watchPerson();
+  await screen.takeMouse();
   timeline.start();
   const run = await runCUACommand(bookingCommand(pms, booking, screen.hwnd), {
     ...screen.engineOptions({ CORVANE_CUA_STUB: "0" }, (line) => timeline.read(line)),

@@ -66,7 +66,7 @@ export async function runEngineWalk(
     timeline.read(line);
   });
 
-  screen.watchPerson();
+  await screen.takeMouse();
   if (warmup) warmup.pushCurrentSteps();
   else timeline.start();
   try {

@@ -17,10 +17,10 @@ export interface PmsScreen {
   readonly overlay: OverlayHandle;
   /** The practice software's window, if one was found. */
   readonly hwnd: WindowHandle | null;
-  /** From now on a person's input pauses the engine, and Esc ends it. */
-  watchPerson(): void;
+  /** Before each engine run: nobody else's engine has the mouse, a person's input pauses ours, and Esc ends it. */
+  takeMouse(): Promise<void>;
   showSteps(steps: OverlayStep[]): void;
-  /** The engine has ended: nobody is watched any more, and no step shows over what is painted next. */
+  /** The engine has ended: the mouse is free, and no step shows over what is painted next. */
   endSteps(): void;
   /** Shows how the work ended, for as long as given. */
   showEnd(state: OverlayState, ms?: number): Promise<void>;
@@ -47,7 +47,22 @@ interface ScreenWork {
  */
 export async function withPmsScreen<T>(
   pms: ScreenPms,
+  options: ScreenWork,
+  work: (screen: PmsScreen) => Promise<T>,
+): Promise<T> {
+  const mouse = new MouseTurn();
+  await mouse.take();
+  try {
+    return await lendScreen(pms, options, mouse, work);
+  } finally {
+    mouse.free();
+  }
+}
+
+async function lendScreen<T>(
+  pms: ScreenPms,
   { pauseLabel, echoTag, availability }: ScreenWork,
+  mouse: MouseTurn,
   work: (screen: PmsScreen) => Promise<T>,
 ): Promise<T> {
   const overlay = openAutomationOverlay();
@@ -61,6 +76,7 @@ export async function withPmsScreen<T>(
     showsSteps = false;
     monitor?.stop();
     monitor = null;
+    mouse.free();
   };
 
   try {
@@ -70,7 +86,8 @@ export async function withPmsScreen<T>(
       overlay,
       hwnd,
       endSteps,
-      watchPerson() {
+      async takeMouse() {
+        await mouse.take();
         showsSteps = true;
         monitor ??= startUserActivityMonitor(overlay, pause.monitorHooks());
       },
@@ -115,5 +132,25 @@ export async function withPmsScreen<T>(
     endSteps();
     // Whoever took the overlay over works the screen now, and keeps the keyboard.
     if (!paneStays) restoreWindows({ focus: overlay.destroyIfOwner() });
+  }
+}
+
+/** Two engines on one mouse would click into each other's work, so each waits for the one before. */
+class MouseTurn {
+  static #free: Promise<void> = Promise.resolve();
+  #end: (() => void) | null = null;
+
+  async take(): Promise<void> {
+    if (this.#end) return;
+    const before = MouseTurn.#free;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    MouseTurn.#free = promise;
+    this.#end = resolve;
+    await before;
+  }
+
+  free(): void {
+    this.#end?.();
+    this.#end = null;
   }
 }

@@ -207,6 +207,18 @@ describe("a booking on screen", () => {
     expect(painted().at(-1)).toMatchObject({ headline: "Booked in Open Dental" });
   });
 
+  it("waits while another engine has the mouse", async () => {
+    const walk = adapter.listPatients();
+    await vi.waitFor(() => expect(inflightChildCount()).toBe(1));
+    const booked = adapter.bookAppointment(booking);
+    const most = vi.fn();
+    const count = setInterval(() => most(inflightChildCount()), 5);
+    expect(await walk).not.toEqual([]);
+    expect(await booked).toMatchObject({ success: true });
+    clearInterval(count);
+    expect(most).not.toHaveBeenCalledWith(2);
+  });
+
   it("that fails leaves its pane up", async () => {
     engineIs({ fails: { reason: "10:00 is taken" } });
     expect(await adapter.bookAppointment(booking)).toEqual({ success: false, detail: "10:00 is taken" });
