@@ -1,9 +1,8 @@
+import { CHROMIUM_BROWSER_EXES } from "../../platform/browsers.ts";
 import type { WindowHandle } from "../../platform/contract.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { titleTest } from "./pmsWindows.ts";
 import { anyProcessWindowTitled, isElectronMockRunning, type PmsAvailability } from "./presence.ts";
-
-export const CHROMIUM_BROWSER_EXES = ["chrome", "msedge", "brave", "vivaldi", "opera", "chromium"];
 
 export interface BrowserDetect {
   availability: PmsAvailability;

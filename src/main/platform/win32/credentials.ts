@@ -1,5 +1,5 @@
 import type { CredentialStore } from "../contract.ts";
-import type { Koffi } from "./handles.ts";
+import type { Koffi } from "./koffi.ts";
 
 const service = "com.omberly.corvane.tarnel";
 const generic = 1;
@@ -23,9 +23,9 @@ export function windowsCredentials(koffi: Koffi): CredentialStore {
     TargetAlias: "str16",
     UserName: "str16",
   });
-  const CredWriteW = advapi32.func("CredWriteW", "bool", [koffi.pointer(credential), "uint32"]);
-  const CredReadW = advapi32.func("bool CredReadW(str16 target, uint32 type, uint32 flags, _Out_ void **credential)");
-  const CredDeleteW = advapi32.func("bool CredDeleteW(str16 target, uint32 type, uint32 flags)");
+  const CredWriteW = advapi32.func("CredWriteW", "BOOL", [koffi.pointer(credential), "uint32"]);
+  const CredReadW = advapi32.func("BOOL CredReadW(str16 target, uint32 type, uint32 flags, _Out_ void **credential)");
+  const CredDeleteW = advapi32.func("BOOL CredDeleteW(str16 target, uint32 type, uint32 flags)");
   const CredFree = advapi32.func("void CredFree(void *credential)");
   const GetLastError = kernel32.func("uint32 GetLastError()");
 

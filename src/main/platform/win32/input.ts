@@ -1,5 +1,5 @@
 import type { Desktop } from "../contract.ts";
-import type { Koffi } from "./handles.ts";
+import type { Koffi } from "./koffi.ts";
 
 type InputCalls = Pick<
   Desktop,
@@ -42,7 +42,7 @@ export function inputCalls(koffi: Koffi): InputCalls {
     event: koffi.union("INPUTEVENT", { mouse: mouseInput, key: keyboardInput }),
   });
 
-  const GetLastInputInfo = user32.func("GetLastInputInfo", "bool", [koffi.inout(koffi.pointer(lastInputInfo))]);
+  const GetLastInputInfo = user32.func("GetLastInputInfo", "BOOL", [koffi.inout(koffi.pointer(lastInputInfo))]);
   const GetTickCount = kernel32.func("uint32 GetTickCount()");
   const GetAsyncKeyState = user32.func("int16 GetAsyncKeyState(int key)");
   const MapVirtualKeyW = user32.func("uint32 MapVirtualKeyW(uint32 key, uint32 to)");

@@ -1,6 +1,6 @@
 import { win32 } from "node:path";
 import type { Desktop, RunningProcess } from "../contract.ts";
-import { type Koffi, textOf } from "./handles.ts";
+import { type Koffi, textOf } from "./koffi.ts";
 
 type ProcessCalls = Pick<Desktop, "processes" | "processPath" | "processExeName" | "killTree">;
 
@@ -26,16 +26,16 @@ export function processCalls(koffi: Koffi): ProcessCalls {
   const entryPointer = koffi.inout(koffi.pointer(processEntry));
 
   const CreateToolhelp32Snapshot = kernel32.func("intptr CreateToolhelp32Snapshot(uint32 flags, uint32 pid)");
-  const Process32FirstW = kernel32.func("Process32FirstW", "bool", ["intptr", entryPointer]);
-  const Process32NextW = kernel32.func("Process32NextW", "bool", ["intptr", entryPointer]);
-  const OpenProcess = kernel32.func("intptr OpenProcess(uint32 access, bool inherit, uint32 pid)");
-  const CloseHandle = kernel32.func("bool CloseHandle(intptr handle)");
-  const TerminateProcess = kernel32.func("bool TerminateProcess(intptr process, uint32 exitCode)");
+  const Process32FirstW = kernel32.func("Process32FirstW", "BOOL", ["intptr", entryPointer]);
+  const Process32NextW = kernel32.func("Process32NextW", "BOOL", ["intptr", entryPointer]);
+  const OpenProcess = kernel32.func("intptr OpenProcess(uint32 access, BOOL inherit, uint32 pid)");
+  const CloseHandle = kernel32.func("BOOL CloseHandle(intptr handle)");
+  const TerminateProcess = kernel32.func("BOOL TerminateProcess(intptr process, uint32 exitCode)");
   const GetProcessTimes = kernel32.func(
-    "bool GetProcessTimes(intptr process, _Out_ uint64 *created, _Out_ uint64 *ended, _Out_ uint64 *kernel, _Out_ uint64 *user)",
+    "BOOL GetProcessTimes(intptr process, _Out_ uint64 *created, _Out_ uint64 *ended, _Out_ uint64 *kernel, _Out_ uint64 *user)",
   );
   const QueryFullProcessImageNameW = kernel32.func(
-    "bool QueryFullProcessImageNameW(intptr process, uint32 flags, void *path, _Inout_ uint32 *units)",
+    "BOOL QueryFullProcessImageNameW(intptr process, uint32 flags, void *path, _Inout_ uint32 *units)",
   );
 
   const path = Buffer.alloc(2 * 32_768);
@@ -60,7 +60,7 @@ export function processCalls(koffi: Koffi): ProcessCalls {
   }
 
   function processPath(pid: number): string | null {
-    const handle = OpenProcess(queryLimited, false, pid);
+    const handle = OpenProcess(queryLimited, 0, pid);
     if (!handle) return null;
     const units: [number] = [path.length / 2];
     const known = QueryFullProcessImageNameW(handle, 0, path, units);
@@ -83,7 +83,7 @@ export function processCalls(koffi: Koffi): ProcessCalls {
     killTree(root) {
       const tree = new Map<number, { handle: number | bigint; started: bigint }>();
       const end = (pid: number, notBefore: bigint) => {
-        const handle = OpenProcess(queryLimited | terminate, false, pid);
+        const handle = OpenProcess(queryLimited | terminate, 0, pid);
         if (!handle) return false;
         const started = startedAt(handle);
         if (started === null || started < notBefore) {
@@ -91,7 +91,7 @@ export function processCalls(koffi: Koffi): ProcessCalls {
           return false;
         }
         tree.set(pid, { handle, started });
-        return TerminateProcess(handle, 1);
+        return TerminateProcess(handle, 1) !== 0;
       };
       try {
         const ended = end(root, 0n);

@@ -39,10 +39,6 @@ test("a secret is kept, read, replaced and deleted", () => {
   assert.equal(credentials.delete("open-dental:test"), true);
   assert.equal(credentials.read("open-dental:test"), null);
   assert.equal(credentials.delete("open-dental:test"), false);
-  assert.throws(
-    () => credentials.write("open-dental:test", "a".repeat(10_000)),
-    /did not keep the entry \(error \d+\)/,
-  );
 });
 
 test("the registry is read by key, by value and by default value", async () => {

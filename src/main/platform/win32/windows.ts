@@ -1,5 +1,5 @@
 import type { Desktop, ScreenRect, TitledWindow, WindowHandle } from "../contract.ts";
-import { type Koffi, textOf, toHandle } from "./handles.ts";
+import { type Koffi, textOf, toHandle } from "./koffi.ts";
 
 type WindowCalls = Pick<
   Desktop,
@@ -35,31 +35,30 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
   const kernel32 = koffi.load("kernel32.dll");
   const dwmapi = koffi.load("dwmapi.dll");
   const rectangle = koffi.struct("RECT", { left: "int32", top: "int32", right: "int32", bottom: "int32" });
-  const enumWindowsProc = koffi.proto("bool __stdcall EnumWindowsProc(intptr hwnd, intptr context)");
+  const enumWindowsProc = koffi.proto("int32 __stdcall EnumWindowsProc(intptr hwnd, intptr context)");
 
-  const EnumWindows = user32.func("EnumWindows", "bool", [koffi.pointer(enumWindowsProc), "intptr"]);
-  const IsWindow = user32.func("bool IsWindow(intptr hwnd)");
-  const IsWindowVisible = user32.func("bool IsWindowVisible(intptr hwnd)");
-  const IsIconic = user32.func("bool IsIconic(intptr hwnd)");
-  const IsHungAppWindow = user32.func("bool IsHungAppWindow(intptr hwnd)");
+  const EnumWindows = user32.func("EnumWindows", "BOOL", [koffi.pointer(enumWindowsProc), "intptr"]);
+  const IsWindow = user32.func("BOOL IsWindow(intptr hwnd)");
+  const IsWindowVisible = user32.func("BOOL IsWindowVisible(intptr hwnd)");
+  const IsIconic = user32.func("BOOL IsIconic(intptr hwnd)");
+  const IsHungAppWindow = user32.func("BOOL IsHungAppWindow(intptr hwnd)");
   const GetWindowTextW = user32.func("int GetWindowTextW(intptr hwnd, void *text, int units)");
   const GetClassNameW = user32.func("int GetClassNameW(intptr hwnd, void *text, int units)");
-  const GetWindowRect = user32.func("GetWindowRect", "bool", ["intptr", koffi.out(koffi.pointer(rectangle))]);
+  const GetWindowRect = user32.func("GetWindowRect", "BOOL", ["intptr", koffi.out(koffi.pointer(rectangle))]);
   const GetWindowThreadProcessId = user32.func("uint32 GetWindowThreadProcessId(intptr hwnd, _Out_ uint32 *pid)");
   const GetForegroundWindow = user32.func("intptr GetForegroundWindow()");
-  const SetForegroundWindow = user32.func("bool SetForegroundWindow(intptr hwnd)");
-  const BringWindowToTop = user32.func("bool BringWindowToTop(intptr hwnd)");
-  const AttachThreadInput = user32.func("bool AttachThreadInput(uint32 from, uint32 to, bool attach)");
+  const SetForegroundWindow = user32.func("BOOL SetForegroundWindow(intptr hwnd)");
+  const AttachThreadInput = user32.func("BOOL AttachThreadInput(uint32 from, uint32 to, BOOL attach)");
   const GetCurrentThreadId = kernel32.func("uint32 GetCurrentThreadId()");
-  const ShowWindowAsync = user32.func("bool ShowWindowAsync(intptr hwnd, int command)");
+  const ShowWindowAsync = user32.func("BOOL ShowWindowAsync(intptr hwnd, int command)");
   const GetTopWindow = user32.func("intptr GetTopWindow(intptr hwnd)");
   const GetWindow = user32.func("intptr GetWindow(intptr hwnd, uint32 relation)");
   const SetWindowPos = user32.func(
-    "bool SetWindowPos(intptr hwnd, intptr after, int x, int y, int width, int height, uint32 flags)",
+    "BOOL SetWindowPos(intptr hwnd, intptr after, int x, int y, int width, int height, uint32 flags)",
   );
   const GetWindowLongPtrW = user32.func("intptr GetWindowLongPtrW(intptr hwnd, int index)");
   const SetWindowLongPtrW = user32.func("intptr SetWindowLongPtrW(intptr hwnd, int index, intptr value)");
-  const GetWindowDisplayAffinity = user32.func("bool GetWindowDisplayAffinity(intptr hwnd, _Out_ uint32 *affinity)");
+  const GetWindowDisplayAffinity = user32.func("BOOL GetWindowDisplayAffinity(intptr hwnd, _Out_ uint32 *affinity)");
   const DwmGetWindowAttribute = dwmapi.func(
     "int DwmGetWindowAttribute(intptr hwnd, uint32 attribute, _Out_ uint32 *value, uint32 size)",
   );
@@ -90,9 +89,9 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
       pid,
       exe: exeOf(pid),
       className: classOf(window),
-      visible: IsWindowVisible(window),
-      minimised: IsIconic(window),
-      responding: !IsHungAppWindow(window),
+      visible: IsWindowVisible(window) !== 0,
+      minimised: IsIconic(window) !== 0,
+      responding: IsHungAppWindow(window) === 0,
       rect: rectOf(window),
     };
   }
@@ -100,7 +99,7 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
   /** Nobody is in front while the foreground changes hands: the next program must take it first. */
   function holdsForeground(window: bigint): boolean {
     for (let waitedMs = 0; waitedMs < 200 && Number(GetForegroundWindow()) === 0; waitedMs += 10) pause(10);
-    return BigInt(GetForegroundWindow()) === window;
+    return window !== 0n && BigInt(GetForegroundWindow()) === window;
   }
 
   return {
@@ -109,7 +108,7 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
       EnumWindows((handle: number | bigint) => {
         const window = BigInt(handle);
         if (IsWindowVisible(window) && titleOf(window) !== "") found.push(describe(window));
-        return true;
+        return 1;
       }, 0);
       return found;
     },
@@ -130,12 +129,11 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
       const ours = GetCurrentThreadId();
       const { thread } = threadOf(inFront);
       // Tied to a program that hangs, this one would hang as well.
-      const attached = thread !== 0 && !IsHungAppWindow(inFront) && AttachThreadInput(ours, thread, true);
+      const attached = thread !== 0 && !IsHungAppWindow(inFront) && AttachThreadInput(ours, thread, 1);
       try {
-        BringWindowToTop(window);
         SetForegroundWindow(window);
       } finally {
-        if (attached) AttachThreadInput(ours, thread, false);
+        if (attached) AttachThreadInput(ours, thread, 0);
       }
       return holdsForeground(window);
     },
@@ -145,15 +143,16 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
       String(hwnd === null ? GetTopWindow(0) : GetWindow(toHandle(hwnd), nextInOrder)),
     windowAbove: (hwnd) => String(GetWindow(toHandle(hwnd), previousInOrder)),
     placeBelow: (hwnd, after) =>
-      SetWindowPos(toHandle(hwnd), toHandle(after), 0, 0, 0, 0, withoutMoveSizeActivationOrOwned),
+      SetWindowPos(toHandle(hwnd), toHandle(after), 0, 0, 0, 0, withoutMoveSizeActivationOrOwned) !== 0,
     className: (hwnd) => classOf(toHandle(hwnd)),
-    isVisible: (hwnd) => IsWindowVisible(toHandle(hwnd)),
+    isVisible: (hwnd) => IsWindowVisible(toHandle(hwnd)) !== 0,
     isCloaked(hwnd) {
       const value: [number] = [0];
       return DwmGetWindowAttribute(toHandle(hwnd), cloaked, value, 4) === 0 && value[0] !== 0;
     },
     windowRect: (hwnd) => rectOf(toHandle(hwnd)),
-    extendedStyle: (hwnd) => Number(GetWindowLongPtrW(toHandle(hwnd), extendedStyleIndex)),
+    extendedStyle: (hwnd) =>
+      IsWindow(toHandle(hwnd)) ? Number(GetWindowLongPtrW(toHandle(hwnd), extendedStyleIndex)) : null,
     setExtendedStyle(hwnd, style) {
       SetWindowLongPtrW(toHandle(hwnd), extendedStyleIndex, style);
       return Number(GetWindowLongPtrW(toHandle(hwnd), extendedStyleIndex)) === style;

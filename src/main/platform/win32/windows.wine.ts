@@ -62,6 +62,17 @@ test("windows are reordered without being activated, and the order is read back"
   assert.deepEqual(visibleFromTop(), [taskbar.hwnd, chart.hwnd]);
 });
 
+test("a window's styles are read and changed by its handle, and what it shows to captures is read", () => {
+  const layered = 0x80000;
+  const style = desktop().extendedStyle(chart.hwnd) ?? 0;
+  assert.ok(desktop().setExtendedStyle(chart.hwnd, style | layered));
+  assert.equal(desktop().extendedStyle(chart.hwnd), style | layered);
+  assert.equal(desktop().displayAffinity(chart.hwnd), 0);
+  assert.equal(desktop().isCloaked(chart.hwnd), false);
+  assert.equal(desktop().className(taskbar.hwnd), "Shell_TrayWnd");
+  desktop().disableTransitions(chart.hwnd);
+});
+
 test("keys and mouse are heard wherever they land, and our own keys are told apart", async () => {
   desktop().setForeground(chart.hwnd);
   const heard: InputEvent[] = [];

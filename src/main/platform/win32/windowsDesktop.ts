@@ -1,12 +1,11 @@
-import { createRequire } from "node:module";
 import { log, messageOf } from "../../base/log.ts";
+import { browserWindows } from "../browsers.ts";
 import type { CredentialStore, Desktop } from "../contract.ts";
 import { emptyDesktop } from "../emptyDesktop.ts";
 import { hearGlobalInput } from "../inputHook.ts";
-import { browserWindows } from "./browserWindows.ts";
 import { windowsCredentials } from "./credentials.ts";
-import type { Koffi } from "./handles.ts";
 import { inputCalls } from "./input.ts";
+import { loadKoffi } from "./koffi.ts";
 import { processCalls } from "./processes.ts";
 import { killTreeByTool, tools } from "./tools.ts";
 import { windowCalls } from "./windows.ts";
@@ -14,7 +13,7 @@ import { windowCalls } from "./windows.ts";
 /** Windows itself. Where its libraries can't be called, what its own programs answer is left. */
 export function windowsDesktop(): Desktop {
   try {
-    const koffi = createRequire(import.meta.url)("koffi") as Koffi;
+    const koffi = loadKoffi();
     const processes = processCalls(koffi);
     return {
       available: true,
@@ -23,7 +22,7 @@ export function windowsDesktop(): Desktop {
       ...processes,
       ...tools,
       hearInput: hearGlobalInput,
-      enumerateChromiumBrowserWindows: () => browserWindows(tools.runPowerShell),
+      enumerateChromiumBrowserWindows: () => browserWindows({ ...processes, ...tools }),
       credentials: windowsCredentials(koffi),
     };
   } catch (error) {
@@ -32,7 +31,7 @@ export function windowsDesktop(): Desktop {
       ...emptyDesktop,
       ...tools,
       killTree: killTreeByTool,
-      enumerateChromiumBrowserWindows: () => browserWindows(tools.runPowerShell),
+      enumerateChromiumBrowserWindows: () => browserWindows({ ...emptyDesktop, ...tools }),
       credentials: noCredentials(messageOf(error)),
     };
   }

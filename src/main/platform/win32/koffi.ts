@@ -1,6 +1,15 @@
+import { createRequire } from "node:module";
 import type { WindowHandle } from "../contract.ts";
 
 export type Koffi = typeof import("koffi");
+
+/** Only asked for on Windows, and once: it keeps the names that it is taught. */
+export function loadKoffi(): Koffi {
+  const koffi: Koffi = createRequire(import.meta.url)("koffi");
+  // Any number but 0 says yes, also one whose first byte is 0.
+  koffi.alias("BOOL", "int32");
+  return koffi;
+}
 
 /** A handle as Win32 calls take it; what isn't one becomes "no window". */
 export function toHandle(hwnd: WindowHandle): bigint {
