@@ -31,7 +31,7 @@ export const activeEngineFolder = port<[], string | null>(() => null);
 /** Whether the engine's runtime passed its check after the program's start; waits until there is a verdict. */
 export const runtimeHealthSettled = port<[], Promise<boolean>>(async () => true);
 
-/** What a person or the program needs the computer for just now, such as "recording" or "overlay"; null when nothing. */
+/** What a person or the program needs the computer for just now, such as "overlay"; null when nothing. */
 export const busyElsewhere = port<[], string | null>(() => null);
 
 /** The run, the step and the failure that a person's correction is about. */

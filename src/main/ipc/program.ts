@@ -7,7 +7,10 @@ import { alignLoginItem } from "../shell/loginItem.ts";
 import { loadWebApp, navState } from "../shell/mainWindow.ts";
 import { openSettingsWindow } from "../shell/settingsWindow.ts";
 import { takeTokenAnswer } from "../webApp/appJwt.ts";
+import { setPageBusy } from "../webApp/busyClaims.ts";
 import { appTarget } from "../webApp/origin.ts";
+import { syncRecordingThrottle, trackRecordingSender } from "../webApp/pageClaims.ts";
+import { setRendererRecording } from "../webApp/recordingClaims.ts";
 import { getMainAppWindow, liveWindows } from "../webApp/windows.ts";
 import { handle } from "./handle.ts";
 
@@ -53,6 +56,15 @@ export function handleProgramRequests(): void {
       return { ok: true };
     },
     GET_NAV_STATE: (_, page) => navState(page),
+    SET_RECORDING_ACTIVE: ({ active }, page) => {
+      setRendererRecording(active, trackRecordingSender(page));
+      if (page === getMainAppWindow()?.webContents) syncRecordingThrottle(page);
+      return { ok: true };
+    },
+    SET_PAGE_BUSY: ({ busy, reasons }, page) => {
+      setPageBusy(busy, trackRecordingSender(page), Date.now(), reasons);
+      return { ok: true };
+    },
     SET_TITLE: ({ title }) => {
       getMainAppWindow()?.setTitle(title);
       return { ok: true };

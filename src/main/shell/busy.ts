@@ -1,6 +1,7 @@
-import { port } from "../base/port.ts";
+import { inflightChildCount } from "../engine/run/children.ts";
+import { overlayHoldsScreen } from "../overlay/current.ts";
 
-/** Why the program must leave the person and the screen alone; null when nothing speaks against it. */
-export const screenBusy = port<[], string | null>(() => null);
-/** Whether a page of the web app records a visit or does work that must not be cut short. */
-export const pageClaimsBusy = port<[], boolean>(() => false);
+/** Whether the agent has the screen, or is about to: our windows then stay where they are. */
+export function screenBusy(): boolean {
+  return inflightChildCount() > 0 || overlayHoldsScreen();
+}

@@ -5,8 +5,9 @@ import { getSettings, saveSettings } from "../base/settings.ts";
 import { every } from "../base/timing.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { isWebAppUrl } from "../webApp/origin.ts";
+import { isRendererBusy } from "../webApp/pageClaims.ts";
 import { getMainAppWindow } from "../webApp/windows.ts";
-import { pageClaimsBusy, screenBusy } from "./busy.ts";
+import { screenBusy } from "./busy.ts";
 
 const CHECK_EVERY_MS = 60_000;
 const IDLE_SECONDS = 600;
@@ -44,5 +45,5 @@ export function nudgeIdleRefresh(): void {
 function readyWebApp() {
   const window = getMainAppWindow();
   if (!window || window.webContents.isLoading() || !isWebAppUrl(window.webContents.getURL())) return null;
-  return screenBusy() || pageClaimsBusy() ? null : window;
+  return screenBusy() || isRendererBusy() ? null : window;
 }

@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings, saveSettings } from "../../base/settings.ts";
 import { killProcessTree } from "../../platform/processes.ts";
+import { isRendererRecording } from "../../webApp/recordingClaims.ts";
 import { backgroundCuaGate, runtimeHealthyForBackground } from "../gates/backgroundGate.ts";
 import { isPopularTaskInFlight } from "../gates/oneRun.ts";
 import { isRepairCommitting } from "../gates/repairCommit.ts";
@@ -90,6 +91,7 @@ function busyReason(): string | null {
   try {
     if (isRepairCommitting()) return "repair";
     if (isPopularTaskInFlight() || inflightChildCount() > 0) return "run";
+    if (isRendererRecording()) return "recording";
     return busyElsewhere();
   } catch {
     return "probe";
