@@ -99,7 +99,7 @@ export function inputCalls(koffi: Koffi): InputCalls {
   };
 }
 
-/** Only the magnifier can hide the pointer everywhere. It is loaded at the first question, which few installs ask. */
+/** Only the magnifier can hide the pointer everywhere. It is loaded at the first question. */
 function cursorCalls(koffi: Koffi): Pick<Desktop, "canHideSystemCursor" | "showSystemCursor"> {
   let magnifier: { show(shown: boolean): boolean } | null | undefined;
 
