@@ -30,20 +30,23 @@ export async function buildProgram(): Promise<void> {
       format: "cjs",
       external: ["electron"],
     }),
-    ...pages().map((page) =>
-      build({
-        ...common,
-        entryPoints: [`src/pages/${page}/${page}.ts`, `src/pages/${page}/${page}.css`],
-        outdir: `build/pages/${page}`,
-        platform: "browser",
-        target: "chrome140",
-        format: "iife",
-        loader: { ".woff2": "file", ".svg": "file" },
-      }),
-    ),
+    ...pages().map((page) => build(pageBuild(page))),
   ]);
   for (const page of pages())
     cpSync(join(root, `src/pages/${page}/${page}.html`), join(target, `pages/${page}/index.html`));
+}
+
+/** One page's script and styles, as its HTML asks for them. */
+export function pageBuild(page: string) {
+  return {
+    ...common,
+    entryPoints: [`src/pages/${page}/${page}.ts`, `src/pages/${page}/${page}.css`],
+    outdir: `build/pages/${page}`,
+    platform: "browser",
+    target: "chrome140",
+    format: "iife",
+    loader: { ".woff2": "file", ".svg": "file" },
+  } satisfies BuildOptions;
 }
 
 function pages(): string[] {

@@ -247,7 +247,8 @@ function canFold(row: ProgressDoneRow): boolean {
   return row.mark === "ok" && rowWords(row.text) !== rowWords(PROGRESS_COPY.next);
 }
 
-function rowWords(text: string): string {
+/** The words by which two rows say the same. */
+export function rowWords(text: string): string {
   return text
     .toLowerCase()
     .replace(/\s+/g, " ")

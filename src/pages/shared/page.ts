@@ -7,10 +7,10 @@ declare global {
 }
 
 /** The page's one element of that id. */
-export function byId<T extends HTMLElement = HTMLElement>(id: string): T {
-  const element = document.getElementById(id);
+export function byId<T extends Element = HTMLElement>(id: string): T {
+  const element = document.querySelector<T>(`#${id}`);
   if (!element) throw new Error(`The page has no #${id}`);
-  return element as T;
+  return element;
 }
 
 /** What a refused request says, without the words that the shell puts before it. */

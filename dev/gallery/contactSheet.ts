@@ -1,0 +1,90 @@
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Browser } from "playwright-core";
+import type { OverlayChrome } from "../../src/shared/overlayState.ts";
+import { grounds } from "./grounds.ts";
+import { openOverlay, startBrowser } from "./openOverlay.ts";
+import { progressFor, recordedStates } from "./states.ts";
+
+const target = join(import.meta.dirname, "../../build/contact-sheet");
+
+interface Sheet {
+  name: string;
+  chrome: OverlayChrome;
+  width: number;
+  height: number;
+  scale: number;
+}
+
+const sheets: Sheet[] = [
+  { name: "card-100", chrome: "card", width: 690, height: 412, scale: 1 },
+  { name: "card-200", chrome: "card", width: 690, height: 412, scale: 2 },
+  { name: "display-100", chrome: "agent", width: 1366, height: 768, scale: 1 },
+  { name: "display-200", chrome: "agent", width: 960, height: 540, scale: 2 },
+  { name: "display-narrow", chrome: "agent", width: 640, height: 480, scale: 1 },
+];
+
+const wanted = process.argv.slice(2);
+const browser = await startBrowser();
+try {
+  rmSync(target, { recursive: true, force: true });
+  mkdirSync(target, { recursive: true });
+  for (const sheet of sheets) if (wanted.length === 0 || wanted.includes(sheet.name)) await makeSheet(browser, sheet);
+} finally {
+  await browser.close();
+}
+console.log(`Contact sheets: ${target}`);
+
+/** Every state over both grounds, in pictures of a few rows. */
+async function makeSheet(browser: Browser, sheet: Sheet): Promise<void> {
+  const names = Object.entries(recordedStates())
+    .filter(([, state]) => sheet.chrome === "agent" || state.kind !== "recording")
+    .map(([name]) => name);
+  const page = await browser.newPage({
+    viewport: { width: sheet.width * 2 + 24, height: 600 },
+    deviceScaleFactor: sheet.scale,
+  });
+  const perPicture = sheet.chrome === "card" ? 3 : 2;
+  for (let first = 0; first < names.length; first += perPicture) {
+    const rows = names.slice(first, first + perPicture).map((name) => makeRow(browser, sheet, name));
+    await page.setContent(`<style>
+      body { margin: 8px; font: 600 14px sans-serif; background: #999 }
+      section { display: flex; gap: 8px } div { line-height: 0 } h2 { font-size: 14px; margin: 8px 0 4px }
+      </style>${(await Promise.all(rows)).join("")}`);
+    const path = join(target, `${sheet.name}-${String(first / perPicture + 1).padStart(2, "0")}.png`);
+    writeFileSync(path, await page.screenshot({ fullPage: true }));
+  }
+  await page.close();
+}
+
+async function makeRow(browser: Browser, sheet: Sheet, name: string): Promise<string> {
+  const picture = await photograph(browser, sheet, name);
+  const overlay = `<img src="data:image/png;base64,${picture.toString("base64")}" width="${sheet.width}">`;
+  const over = (ground: string) => `<div style="background: center / cover url('${ground}')">${overlay}</div>`;
+  return `<h2>${name}</h2><section>${over(grounds.light)}${over(grounds.dark)}</section>`;
+}
+
+/** The window alone, clear where the screen shows through. */
+async function photograph(browser: Browser, sheet: Sheet, name: string): Promise<Buffer> {
+  const { width, height, scale, chrome } = sheet;
+  const overlay = await openOverlay(browser, { viewport: { width, height }, deviceScaleFactor: scale });
+  const { page } = overlay;
+  const states = recordedStates();
+  const state = states[name];
+  if (!state) throw new Error(`No state "${name}"`);
+  await overlay.send("OverlayShown");
+  // A result shows what the run left behind.
+  if (states.running && ["success", "settle"].includes(state.kind)) {
+    await overlay.send("AutomationState", { ...states.running, chrome, glass: "blur" });
+  }
+  await overlay.send("AutomationState", { ...state, chrome, glass: "blur" });
+  if (chrome === "agent") await overlay.send("AutomationProgress", progressFor(state));
+  await overlay.send("ScribeLevel", 0.5);
+  await page.waitForTimeout(700);
+  const grow = (await overlay.reports()).findLast(([method]) => method === "setOverlayGrow")?.[1];
+  if (grow) await page.setViewportSize({ width, height: height + Math.min(450, Number(grow)) });
+  await page.waitForTimeout(900);
+  const picture = await page.screenshot({ omitBackground: true });
+  await page.context().close();
+  return picture;
+}

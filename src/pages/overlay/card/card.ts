@@ -1,0 +1,21 @@
+import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import { armChime } from "./chime.ts";
+import { paintError } from "./errorPane.ts";
+import { card } from "./panes.ts";
+import { leaveQuestion, paintQuestion } from "./questionPane.ts";
+import { leaveRun, paintRun } from "./runningPane.ts";
+import { leaveSettle, paintSettle, paintSuccess } from "./settle.ts";
+
+export function applyCardState(state: PaintedOverlayState): void {
+  if (state.kind === "running" || state.kind === "error") card.classList.remove("settled");
+  armChime(state);
+  if (state.kind !== "question") leaveQuestion();
+  if (state.kind !== "settle") leaveSettle();
+  if (state.kind !== "running") leaveRun();
+
+  if (state.kind === "running") paintRun(state);
+  else if (state.kind === "question") paintQuestion(state);
+  else if (state.kind === "error") paintError(state);
+  else if (state.kind === "success") paintSuccess(state);
+  else if (state.kind === "settle") paintSettle(state);
+}

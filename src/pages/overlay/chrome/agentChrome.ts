@@ -1,0 +1,36 @@
+import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import { byId } from "../../shared/page.ts";
+import { root } from "../dom.ts";
+import { paintIsland } from "./island.ts";
+import { phaseOf } from "./phase.ts";
+import { reportChrome } from "./report.ts";
+import { resetScribeLevel } from "./scribeMeter.ts";
+
+const card = byId("card");
+const scribe = byId("scribe");
+
+export function applyChromeState(state: PaintedOverlayState): void {
+  const agent = state.chrome === "agent";
+  const phase = phaseOf(state);
+  const decision = phase === "waiting" || phase === "stopped";
+  root.classList.toggle("agent-mode", agent);
+  setMark("agent", agent && phase);
+  setMark("hud", agent && (decision ? "on" : "off"));
+  setMark("steady", agent && state.kind === "question" && state.steady === true && "on");
+  card.classList.toggle("on", agent && decision);
+
+  const hears = state.kind === "recording" && state.hearing !== false && !state.micIssue;
+  scribe.classList.toggle("on", agent && hears);
+  if (phase !== "recording") resetScribeLevel();
+
+  paintIsland(agent ? state : null);
+  reportChrome();
+}
+
+function setMark(name: string, value: string | false): void {
+  if (value) root.dataset[name] = value;
+  else delete root.dataset[name];
+}
+
+new ResizeObserver(reportChrome).observe(card);
+window.addEventListener("resize", reportChrome);

@@ -1,0 +1,27 @@
+import { root } from "./dom.ts";
+import { tarnel, tell } from "./tarnel.ts";
+
+let painted = false;
+
+/** Every piece unfolds once the window is on screen, and folds away before it goes. */
+export function watchWindow(): void {
+  if (tarnel.onOverlayShown) root.dataset.awaitShown = "";
+  tarnel.onOverlayShown?.(() => {
+    delete root.dataset.awaitShown;
+  });
+  tarnel.onOverlayLeaving?.(() => {
+    root.dataset.leaving = "";
+  });
+}
+
+/** The window is still hidden when the first state comes: it is painted whole and at once, and only then shown. */
+export async function paintWhole(paint: () => void): Promise<void> {
+  delete root.dataset.leaving;
+  if (painted) return paint();
+  painted = true;
+  root.dataset.firstPaint = "";
+  paint();
+  for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+  delete root.dataset.firstPaint;
+  tell(tarnel.overlayPainted?.());
+}

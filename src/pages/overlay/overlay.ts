@@ -1,0 +1,23 @@
+import { applyCardState } from "./card/card.ts";
+import { applyChromeState } from "./chrome/agentChrome.ts";
+import { setScribeLevel } from "./chrome/scribeMeter.ts";
+import { paintWhole, watchWindow } from "./entrance.ts";
+import { releaseGoneCard, watchPointer } from "./pointer.ts";
+import { holdLineAfter, paintProgress } from "./progress/progressLine.ts";
+import { readState } from "./readState.ts";
+import { tarnel } from "./tarnel.ts";
+
+watchWindow();
+watchPointer();
+
+tarnel.onAutomationState?.((given) => {
+  const state = readState(given);
+  paintWhole(() => {
+    applyCardState(state);
+    applyChromeState(state);
+    holdLineAfter(state);
+    releaseGoneCard();
+  });
+});
+tarnel.onAutomationProgress?.(paintProgress);
+tarnel.onScribeLevel?.(setScribeLevel);

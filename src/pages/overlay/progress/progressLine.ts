@@ -1,0 +1,133 @@
+import { maxLineWidth } from "../../../shared/chromeGeometry.ts";
+import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import type { ProgressHudView } from "../../../shared/progressHud.ts";
+import { byId } from "../../shared/page.ts";
+import { drawHouse, HOUSE_DEPTH } from "../chrome/house.ts";
+import { reportChrome } from "../chrome/report.ts";
+import { root } from "../dom.ts";
+import { glideToward, lineHeldAfterState, progressLineVisible } from "./rules.ts";
+import { paintTape, pruneLeftOf, resetTape, runningStep, tapeIsEmpty } from "./tape.ts";
+
+const line = byId("progress-hud");
+const ticker = byId("ph-ticker");
+const track = byId("ph-track");
+const spinner = byId<SVGSVGElement>("ph-spin");
+const tab = byId("agent-tab");
+
+const PADDING = 24;
+const WORDS_MIN = 140;
+const PRUNE_PAST = 64;
+const SLOT = 14;
+
+let view: ProgressHudView | null = null;
+let held = false;
+
+/** How far the tape is moved left, and how far it goes; the same for how far the spinner stands in from the right end. */
+const tape = { at: 0, goal: 0 };
+const pull = { at: 0, goal: 0 };
+let width = WORDS_MIN;
+let frame = 0;
+let lastFrameAt = 0;
+
+export function paintProgress(next: ProgressHudView | null): void {
+  view = next;
+  if (next?.visible) held = false;
+  if (next) {
+    paintTape(next, lineShown());
+    layoutLine();
+  } else resetLine();
+  switchLine();
+}
+
+export function holdLineAfter(state: PaintedOverlayState): void {
+  held = lineHeldAfterState(state, held, lineShown());
+  switchLine();
+}
+
+function switchLine(): void {
+  const shown =
+    view !== null &&
+    progressLineVisible({
+      phase: root.dataset.agent,
+      decision: root.dataset.hud === "on",
+      visible: view.visible,
+      held,
+      empty: tapeIsEmpty(),
+    });
+  if (shown === lineShown()) return;
+  root.dataset.progress = shown ? "on" : "off";
+  tab.classList.toggle("on", shown);
+  reportChrome();
+}
+
+function lineShown(): boolean {
+  return root.dataset.progress === "on";
+}
+
+function resetLine(): void {
+  resetTape();
+  width = WORDS_MIN;
+  layoutLine();
+}
+
+/** As wide as its words, never narrower again within a run; what doesn't fit scrolls out at the left. */
+function layoutLine(): void {
+  const words = track.offsetWidth;
+  const widest = Math.max(WORDS_MIN, Math.floor(maxLineWidth(window.innerWidth) - 2 * PADDING));
+  width = Math.min(widest, Math.max(width, words));
+  const scrolls = words > widest;
+  tape.goal = scrolls ? words - width : (words - width) / 2;
+  line.style.width = `${width + 2 * PADDING}px`;
+  line.classList.toggle("scrolls", scrolls);
+  drawHouse(tab, width + 2 * PADDING, -HOUSE_DEPTH);
+
+  const slot = runningStep()?.slot;
+  spinner.classList.toggle("on", slot !== undefined);
+  pull.goal = slot ? Math.max(0, width - (slot.offsetLeft + SLOT - tape.goal)) : 0;
+
+  if (lineShown()) startGlide();
+  else jump();
+}
+
+function startGlide(): void {
+  lastFrameAt = 0;
+  if (!frame) frame = requestAnimationFrame(glide);
+}
+
+function jump(): void {
+  cancelAnimationFrame(frame);
+  frame = 0;
+  tape.at = tape.goal;
+  pull.at = pull.goal;
+  prune();
+  place();
+}
+
+function glide(now: number): void {
+  const elapsed = lastFrameAt ? Math.min(250, now - lastFrameAt) : 16;
+  lastFrameAt = now;
+  // A tape that scrolls never goes back: its words would be read twice.
+  const goal = line.classList.contains("scrolls") ? Math.max(tape.goal, tape.at) : tape.goal;
+  tape.at = Math.abs(goal - tape.at) < 0.4 ? goal : glideToward(tape.at, goal, elapsed);
+  pull.at = Math.abs(pull.goal - pull.at) < 0.4 ? pull.goal : glideToward(pull.at, pull.goal, elapsed);
+  const settled = tape.at === goal && pull.at === pull.goal;
+  prune();
+  place();
+  frame = settled ? 0 : requestAnimationFrame(glide);
+}
+
+function prune(): void {
+  if (tape.at < PRUNE_PAST) return;
+  const moved = pruneLeftOf(tape.at - PRUNE_PAST);
+  tape.at -= moved;
+  tape.goal -= moved;
+}
+
+function place(): void {
+  const inset = Math.round(pull.at * 2) / 2;
+  track.style.translate = `${-tape.at.toFixed(2)}px`;
+  spinner.style.translate = `${-inset}px`;
+  ticker.style.setProperty("--cut", runningStep() ? `${Math.ceil(inset + SLOT + 1)}px` : "0px");
+}
+
+window.addEventListener("resize", layoutLine);
