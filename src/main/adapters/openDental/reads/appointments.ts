@@ -70,14 +70,13 @@ interface AppointmentRow {
 }
 
 function rowToAppointment(row: AppointmentRow): Appointment {
-  const startsAt = toIsoOrNull(row.AptDateTime) ?? "";
   const operatory = rowNumber(row.Op);
   const hygienist = rowNumber(row.ProvHyg);
   return {
     externalId: row.AptNum,
     patientExternalId: row.PatNum,
-    startsAt,
-    endsAt: endOf(startsAt, patternToMinutes(row.Pattern)),
+    startsAt: toIsoOrNull(row.AptDateTime) ?? "",
+    endsAt: endOf(row.AptDateTime, patternToMinutes(row.Pattern)),
     status: APPOINTMENT_STATUS[row.AptStatus ?? 0],
     providerExternalId: rowNumber(row.ProvNum),
     description: row.Note || undefined,
@@ -109,6 +108,6 @@ function patternToMinutes(pattern: string | null): number {
   return Math.min(MAX_APPT_MINUTES, 5 * (pattern?.trim().length ?? 0));
 }
 
-function endOf(startsAt: string, minutes: number): string | undefined {
-  return startsAt && minutes ? new Date(Date.parse(startsAt) + minutes * 60_000).toISOString() : undefined;
+function endOf(start: Date | null, minutes: number): string | undefined {
+  return (start && minutes && toIsoOrNull(new Date(start.getTime() + minutes * 60_000))) || undefined;
 }
