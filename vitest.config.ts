@@ -3,6 +3,7 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   test: {
     include: ["src/**/*.test.ts", "dev/**/*.test.ts", "test/**/*.test.ts"],
+    execArgv: ["--import", import.meta.resolve("./dev/electron/register.ts")],
     globalSetup: ["dev/practice/database/sharedServer.ts"],
     testTimeout: 20_000,
     hookTimeout: 60_000,

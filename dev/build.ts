@@ -20,7 +20,9 @@ export async function buildProgram(): Promise<void> {
       format: "esm",
       external: ["electron", "koffi", "uiohook-napi"],
       // Dependencies written as CommonJS ask for Node's own modules with require.
-      banner: { js: 'import { createRequire } from "node:module"; const require = createRequire(import.meta.url);' },
+      banner: {
+        js: 'import { createRequire as requireFrom } from "node:module"; const require = requireFrom(import.meta.url);',
+      },
     }),
     build({
       ...common,

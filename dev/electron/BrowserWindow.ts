@@ -1,0 +1,458 @@
+import { EventEmitter } from "node:events";
+import { app } from "./App.ts";
+import type { OpenedPage } from "./chromium/Page.ts";
+import { openWindows } from "./openWindows.ts";
+import { preventable } from "./preventable.ts";
+import { WebContents } from "./WebContents.ts";
+
+type Offered =
+  | "blur"
+  | "center"
+  | "close"
+  | "destroy"
+  | "focus"
+  | "getBounds"
+  | "getContentBounds"
+  | "getContentSize"
+  | "getMediaSourceId"
+  | "getNativeWindowHandle"
+  | "getNormalBounds"
+  | "getOpacity"
+  | "getPosition"
+  | "getSize"
+  | "getTitle"
+  | "hide"
+  | "id"
+  | "isAlwaysOnTop"
+  | "isDestroyed"
+  | "isFocusable"
+  | "isFocused"
+  | "isFullScreen"
+  | "isMaximized"
+  | "isMinimized"
+  | "isVisible"
+  | "loadURL"
+  | "maximize"
+  | "minimize"
+  | "moveTop"
+  | "reload"
+  | "removeMenu"
+  | "restore"
+  | "setAlwaysOnTop"
+  | "setAutoHideMenuBar"
+  | "setBackgroundColor"
+  | "setBounds"
+  | "setContentProtection"
+  | "setContentSize"
+  | "setFocusable"
+  | "setIgnoreMouseEvents"
+  | "setMenu"
+  | "setMenuBarVisibility"
+  | "setMinimumSize"
+  | "setOpacity"
+  | "setPosition"
+  | "setResizable"
+  | "setSize"
+  | "setSkipTaskbar"
+  | "setTitle"
+  | "setVisibleOnAllWorkspaces"
+  | "show"
+  | "showInactive"
+  | "unmaximize";
+
+/** What only Windows itself would act on is kept, so that a test can look at it. */
+export interface WindowState {
+  id: number;
+  title: string;
+  url: string;
+  bounds: Electron.Rectangle;
+  visible: boolean;
+  focused: boolean;
+  minimized: boolean;
+  maximized: boolean;
+  /** The level, or null while the window isn't kept on top. */
+  onTop: string | null;
+  clickThrough: boolean;
+  /** Left out of screen captures. */
+  hiddenFromCapture: boolean;
+  focusable: boolean;
+  inTaskbar: boolean;
+  opacity: number;
+  transparent: boolean;
+}
+
+const WORK_AREA = { x: 0, y: 0, width: 1920, height: 1040 };
+let lastId = 0;
+/** From the back to the front. */
+const stack: BrowserWindow[] = [];
+
+export class BrowserWindow extends EventEmitter implements Pick<Electron.BrowserWindow, Offered> {
+  static getAllWindows(): BrowserWindow[] {
+    return [...openWindows] as BrowserWindow[];
+  }
+
+  static getFocusedWindow(): BrowserWindow | null {
+    return BrowserWindow.getAllWindows().find((window) => window.isFocused()) ?? null;
+  }
+
+  static fromWebContents(contents: WebContents): BrowserWindow | null {
+    return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null;
+  }
+
+  static fromId(id: number): BrowserWindow | null {
+    return BrowserWindow.getAllWindows().find((window) => window.id === id) ?? null;
+  }
+
+  /** From the back to the front. */
+  static stacked(): readonly BrowserWindow[] {
+    return stack;
+  }
+
+  readonly id: number;
+  readonly webContents: WebContents;
+  readonly state: WindowState;
+  #destroyed = false;
+  #normal: Electron.Rectangle;
+  #least: [number, number];
+
+  constructor(options: Electron.BrowserWindowConstructorOptions = {}, popup?: OpenedPage) {
+    super();
+    lastId += 1;
+    this.id = lastId;
+    this.webContents = new WebContents(options.webPreferences ?? {}, popup);
+    const { width = 800, height = 600 } = options;
+    const { x, y } = { ...centered(width, height), ...definedOf({ x: options.x, y: options.y }) };
+    this.#normal = { x, y, width, height };
+    this.#least = [options.minWidth ?? 0, options.minHeight ?? 0];
+    this.state = {
+      id: this.id,
+      title: options.title ?? app.getName(),
+      url: "",
+      bounds: this.#normal,
+      visible: false,
+      focused: false,
+      minimized: false,
+      maximized: false,
+      onTop: options.alwaysOnTop ? "floating" : null,
+      clickThrough: false,
+      hiddenFromCapture: false,
+      focusable: options.focusable !== false,
+      inTaskbar: options.skipTaskbar !== true,
+      opacity: options.opacity ?? 1,
+      transparent: options.transparent === true,
+    };
+    openWindows.add(this);
+    stack.push(this);
+    this.webContents.resize(width, height);
+    this.setBackgroundColor(options.transparent ? "#00000000" : (options.backgroundColor ?? "#ffffff"));
+    this.#followPage();
+    app.emit("browser-window-created", preventable({}), this);
+    if (options.show !== false) this.show();
+  }
+
+  loadURL(url: string): Promise<void> {
+    return this.webContents.loadURL(url);
+  }
+
+  reload(): void {
+    this.webContents.reload();
+  }
+
+  show(): void {
+    this.showInactive();
+    this.focus();
+  }
+
+  showInactive(): void {
+    this.moveTop();
+    if (this.state.visible && !this.state.minimized) return;
+    this.state.minimized = false;
+    this.state.visible = true;
+    this.emit("show");
+  }
+
+  hide(): void {
+    if (!this.state.visible) return;
+    this.blur();
+    this.state.visible = false;
+    this.emit("hide");
+  }
+
+  focus(): void {
+    if (this.state.focused || !this.state.focusable || !this.isVisible()) return;
+    BrowserWindow.getFocusedWindow()?.blur();
+    this.moveTop();
+    this.state.focused = true;
+    this.webContents.focus();
+    this.emit("focus");
+    app.emit("browser-window-focus", preventable({}), this);
+  }
+
+  blur(): void {
+    if (!this.state.focused) return;
+    this.state.focused = false;
+    this.webContents.blur();
+    this.emit("blur");
+    app.emit("browser-window-blur", preventable({}), this);
+  }
+
+  minimize(): void {
+    if (this.state.minimized) return;
+    this.blur();
+    this.state.visible = true;
+    this.state.minimized = true;
+    this.emit("minimize");
+  }
+
+  restore(): void {
+    if (this.state.minimized) {
+      this.state.minimized = false;
+      this.emit("restore");
+      this.focus();
+    } else {
+      this.unmaximize();
+    }
+  }
+
+  maximize(): void {
+    if (!this.state.visible) this.show();
+    if (this.state.maximized) return;
+    this.state.maximized = true;
+    this.#place(WORK_AREA);
+    this.emit("maximize");
+  }
+
+  unmaximize(): void {
+    if (!this.state.maximized) return;
+    this.state.maximized = false;
+    this.#place(this.#normal);
+    this.emit("unmaximize");
+  }
+
+  moveTop(): void {
+    stack.splice(stack.indexOf(this), 1);
+    stack.push(this);
+  }
+
+  /** Asks the listeners, then the page; both may refuse. */
+  close(): void {
+    if (this.#destroyed) return;
+    const event = preventable({});
+    this.emit("close", event);
+    if (event.defaultPrevented) app.stay();
+    else this.webContents.page.ask("Page.close").catch(() => this.destroy());
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.webContents.close();
+    this.#closed();
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  isVisible(): boolean {
+    return this.state.visible && !this.state.minimized;
+  }
+
+  isFocused(): boolean {
+    return this.state.focused;
+  }
+
+  isMinimized(): boolean {
+    return this.state.minimized;
+  }
+
+  isMaximized(): boolean {
+    return this.state.maximized;
+  }
+
+  isFullScreen(): boolean {
+    return false;
+  }
+
+  getBounds(): Electron.Rectangle {
+    return { ...this.state.bounds };
+  }
+
+  getNormalBounds(): Electron.Rectangle {
+    return { ...this.#normal };
+  }
+
+  getContentBounds(): Electron.Rectangle {
+    return this.getBounds();
+  }
+
+  getSize(): number[] {
+    const { width, height } = this.state.bounds;
+    return [width, height];
+  }
+
+  getContentSize(): number[] {
+    return this.getSize();
+  }
+
+  getPosition(): number[] {
+    const { x, y } = this.state.bounds;
+    return [x, y];
+  }
+
+  setBounds(bounds: Partial<Electron.Rectangle>): void {
+    this.#normal = { ...this.state.bounds, ...definedOf(bounds) };
+    this.state.maximized = false;
+    this.#place(this.#normal);
+  }
+
+  setSize(width: number, height: number): void {
+    this.setBounds({ width, height });
+  }
+
+  setContentSize(width: number, height: number): void {
+    this.setBounds({ width, height });
+  }
+
+  setPosition(x: number, y: number): void {
+    this.setBounds({ x, y });
+  }
+
+  setMinimumSize(width: number, height: number): void {
+    this.#least = [width, height];
+  }
+
+  center(): void {
+    this.setBounds(centered(this.state.bounds.width, this.state.bounds.height));
+  }
+
+  getTitle(): string {
+    return this.state.title;
+  }
+
+  setTitle(title: string): void {
+    this.state.title = title;
+  }
+
+  setAlwaysOnTop(flag: boolean, level = "floating"): void {
+    const changed = this.isAlwaysOnTop() !== flag;
+    this.state.onTop = flag ? level : null;
+    if (changed) this.emit("always-on-top-changed", preventable({}), flag);
+  }
+
+  isAlwaysOnTop(): boolean {
+    return this.state.onTop !== null;
+  }
+
+  setIgnoreMouseEvents(ignore: boolean): void {
+    this.state.clickThrough = ignore;
+  }
+
+  setContentProtection(enable: boolean): void {
+    this.state.hiddenFromCapture = enable;
+  }
+
+  setFocusable(focusable: boolean): void {
+    this.state.focusable = focusable;
+    if (!focusable) this.blur();
+  }
+
+  isFocusable(): boolean {
+    return this.state.focusable;
+  }
+
+  setSkipTaskbar(skip: boolean): void {
+    this.state.inTaskbar = !skip;
+  }
+
+  setOpacity(opacity: number): void {
+    this.state.opacity = Math.min(1, Math.max(0, opacity));
+  }
+
+  getOpacity(): number {
+    return this.state.opacity;
+  }
+
+  setBackgroundColor(color: string): void {
+    this.webContents.setGround(colorOf(color));
+  }
+
+  getNativeWindowHandle(): Buffer {
+    const handle = Buffer.alloc(8);
+    handle.writeUInt32LE(this.id);
+    return handle;
+  }
+
+  getMediaSourceId(): string {
+    return `window:${this.id}:0`;
+  }
+
+  setMenu(): void {}
+
+  removeMenu(): void {}
+
+  setAutoHideMenuBar(): void {}
+
+  setMenuBarVisibility(): void {}
+
+  setResizable(): void {}
+
+  setVisibleOnAllWorkspaces(): void {}
+
+  #place(bounds: Electron.Rectangle): void {
+    const before = this.state.bounds;
+    const [leastWidth, leastHeight] = this.#least;
+    const next = {
+      x: Math.round(bounds.x),
+      y: Math.round(bounds.y),
+      width: Math.max(leastWidth, Math.round(bounds.width)),
+      height: Math.max(leastHeight, Math.round(bounds.height)),
+    };
+    this.state.bounds = next;
+    if (next.x !== before.x || next.y !== before.y) {
+      this.emit("move");
+      this.emit("moved");
+    }
+    if (next.width === before.width && next.height === before.height) return;
+    this.webContents.resize(next.width, next.height);
+    this.emit("resize");
+    this.emit("resized");
+  }
+
+  #followPage(): void {
+    const page = this.webContents;
+    page.once("destroyed", () => this.#closed());
+    page.once("dom-ready", () => this.emit("ready-to-show"));
+    page.on("page-title-updated", (event: Electron.Event, title: string) => {
+      this.emit("page-title-updated", event, title, true);
+      if (!event.defaultPrevented) this.setTitle(title);
+    });
+  }
+
+  #closed(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    openWindows.delete(this);
+    stack.splice(stack.indexOf(this), 1);
+    this.webContents.markDestroyed();
+    this.emit("closed");
+    app.windowClosed();
+  }
+}
+
+function centered(width: number, height: number): { x: number; y: number } {
+  return {
+    x: Math.round(WORK_AREA.x + (WORK_AREA.width - width) / 2),
+    y: Math.round(WORK_AREA.y + (WORK_AREA.height - height) / 2),
+  };
+}
+
+function definedOf<T extends object>(values: T): { [K in keyof T]: NonNullable<T[K]> } {
+  return Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as never;
+}
+
+/** Electron writes the alpha of "#AARRGGBB" first. */
+function colorOf(color: string): { r: number; g: number; b: number; a: number } {
+  const digits = /^#([0-9a-f]{8}|[0-9a-f]{6})$/i.exec(color)?.[1] ?? "ffffff";
+  const [a = 255, r = 255, g = 255, b = 255] = Buffer.from(digits.padStart(8, "f"), "hex");
+  return { r, g, b, a: a / 255 };
+}

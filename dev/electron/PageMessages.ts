@@ -1,0 +1,102 @@
+import { readFileSync } from "node:fs";
+import type { Page } from "./chromium/Page.ts";
+import { ipcMain } from "./ipcMain.ts";
+import { fromBrowser, originOf } from "./ownSchemes.ts";
+import type { FromPage, ToPage } from "./page/pageApi.ts";
+import { API_WORLD, apiWorldScript, FROM_MAIN, pageWorldScript, TO_MAIN, wire } from "./page/scripts.ts";
+import { preventable } from "./preventable.ts";
+
+export type Key = Extract<FromPage, { kind: "key" }>;
+
+/** The messages between the main process and the page API of one page. */
+export class PageMessages {
+  #page: Page;
+  #sender: Electron.WebContents;
+  #onKey: (key: Key) => void;
+  /** The API world of the document that the page shows now. */
+  #world: number | null = null;
+
+  constructor(page: Page, sender: Electron.WebContents, options: Electron.WebPreferences, onKey: (key: Key) => void) {
+    this.#page = page;
+    this.#sender = sender;
+    this.#onKey = onKey;
+
+    void page.opened.then(
+      ({ targetId }) => {
+        page.on("Runtime.executionContextCreated", ({ context }) => {
+          if (context.name === API_WORLD && context.auxData?.frameId === targetId) this.#world = context.id;
+        });
+      },
+      () => {},
+    );
+    page.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+      if (this.#world === executionContextId) this.#world = null;
+    });
+    page.on("Runtime.executionContextsCleared", () => {
+      this.#world = null;
+    });
+    page.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
+      this.#take(wire.read(payload) as FromPage, executionContextId);
+    });
+
+    const pageApi = options.preload ? readFileSync(options.preload, "utf8") : null;
+    const facts = {
+      arguments: [...process.argv, ...(options.additionalArguments ?? [])],
+      platform: process.platform,
+      versions: process.versions,
+    };
+    page.tell("Runtime.addBinding", { name: TO_MAIN, executionContextName: API_WORLD });
+    page.tell("Page.addScriptToEvaluateOnNewDocument", { source: pageWorldScript });
+    page.tell("Page.addScriptToEvaluateOnNewDocument", {
+      source: apiWorldScript(pageApi, facts),
+      worldName: API_WORLD,
+    });
+  }
+
+  /** An event for the page. As in Electron, a page that isn't there yet never hears of it. */
+  send(channel: string, values: unknown[]): void {
+    if (this.#world !== null) this.#post({ kind: "event", channel, values }, this.#world);
+  }
+
+  #post(message: ToPage, world: number): void {
+    const expression = `${FROM_MAIN}(${JSON.stringify(wire.write(message))})`;
+    this.#page.tell("Runtime.evaluate", { expression, contextId: world, silent: true });
+  }
+
+  #take(message: FromPage, world: number): void {
+    if (message.kind === "key") {
+      this.#onKey(message);
+      return;
+    }
+    const { channel, values } = message;
+    const url = fromBrowser(message.url);
+    const event = preventable({
+      type: "frame" as const,
+      sender: this.#sender,
+      senderFrame: { url, origin: originOf(url), parent: null },
+      processId: 1,
+      frameId: 1,
+      reply: (to: string, ...answer: unknown[]) => this.#post({ kind: "event", channel: to, values: answer }, world),
+    });
+    if (message.kind === "send") {
+      ipcMain.emit(channel, event, ...values);
+      return;
+    }
+    const { id } = message;
+    ipcMain.answer(channel, event as unknown as Electron.IpcMainInvokeEvent, values).then(
+      (value) => this.#answer(id, value, world),
+      (error) => {
+        console.error(`Error occurred in handler for '${channel}':`, error);
+        this.#post({ kind: "refusal", id, error: String(error) }, world);
+      },
+    );
+  }
+
+  #answer(id: number, value: unknown, world: number): void {
+    try {
+      this.#post({ kind: "answer", id, value }, world);
+    } catch (error) {
+      this.#post({ kind: "refusal", id, error: String(error) }, world);
+    }
+  }
+}

@@ -1,0 +1,211 @@
+import type { EventEmitter } from "node:events";
+import type { Page } from "./chromium/Page.ts";
+import { LoadError } from "./loadErrors.ts";
+import { fromBrowser, toBrowser } from "./ownSchemes.ts";
+import { preventable } from "./preventable.ts";
+
+type History = Pick<
+  Electron.NavigationHistory,
+  "canGoBack" | "canGoForward" | "clear" | "getActiveIndex" | "goBack" | "goForward" | "length"
+>;
+
+/** A load that the program asked for and waits for. */
+interface Load {
+  id: string | null;
+  url: string;
+  resolve: () => void;
+  reject: (error: LoadError) => void;
+}
+
+/** Where one page is, how it got there, and the events that tell of it in Electron's order. */
+export class PageNavigation implements History {
+  url = "";
+  title = "";
+  loading = false;
+
+  #page: Page;
+  #contents: EventEmitter;
+  #entries: { id: number }[] = [];
+  #index = 0;
+  /** The program itself has just sent the page somewhere; only others' wishes are asked about. */
+  #ownWish = false;
+  #load: Load | null = null;
+  #loaded: string | null = null;
+  /** Events wait for the history that they are asked about. */
+  #telling: Promise<void> = Promise.resolve();
+
+  constructor(page: Page, contents: EventEmitter) {
+    this.#page = page;
+    this.#contents = contents;
+    page.opened.then(
+      ({ targetId }) => this.#watch(targetId),
+      () => {},
+    );
+    page.tell("Page.setLifecycleEventsEnabled", { enabled: true });
+  }
+
+  length(): number {
+    return this.#entries.length;
+  }
+
+  async load(url: string): Promise<void> {
+    this.#load?.reject(new LoadError("ERR_ABORTED", this.#load.url));
+    this.loading = true;
+    this.#ownWish = true;
+    const loaded = Promise.withResolvers<void>();
+    const load: Load = { id: null, resolve: loaded.resolve, reject: loaded.reject, url };
+    this.#load = load;
+    this.#page
+      .ask("Page.navigate", { url: toBrowser(url) })
+      .then(({ errorText, loaderId }) => {
+        if (errorText) {
+          this.#fail(new LoadError(errorText.replace("net::", ""), url), load);
+        } else if (!loaderId || loaderId === this.#loaded) {
+          this.#finish(load);
+        } else {
+          load.id = loaderId;
+        }
+      })
+      .catch(() => loaded.reject(new LoadError("ERR_FAILED", url)));
+    return loaded.promise;
+  }
+
+  reload(ignoreCache = false): void {
+    this.loading = true;
+    this.#ownWish = true;
+    this.#page.tell("Page.reload", { ignoreCache });
+  }
+
+  canGoBack(): boolean {
+    return this.#index > 0;
+  }
+
+  canGoForward(): boolean {
+    return this.#index < this.#entries.length - 1;
+  }
+
+  getActiveIndex(): number {
+    return this.#index;
+  }
+
+  goBack(): void {
+    this.#goTo(this.#index - 1);
+  }
+
+  goForward(): void {
+    this.#goTo(this.#index + 1);
+  }
+
+  clear(): void {
+    this.#entries = this.#entries.slice(this.#index, this.#index + 1);
+    this.#index = 0;
+    this.#page.tell("Page.resetNavigationHistory");
+  }
+
+  /** Whether a frame may go where it or its page wants to. */
+  mayGo(url: string, isMainFrame: boolean, redirected: boolean): boolean {
+    if (isMainFrame && this.#ownWish && !redirected) {
+      this.#ownWish = false;
+      return true;
+    }
+    const event = preventable({ url, isSameDocument: false, isMainFrame, frame: null, initiator: null });
+    if (redirected) {
+      this.#contents.emit("will-redirect", event, url, false, isMainFrame);
+    } else {
+      this.#contents.emit("will-frame-navigate", event);
+      if (isMainFrame) this.#contents.emit("will-navigate", event, url, false, true);
+    }
+    return !event.defaultPrevented;
+  }
+
+  #goTo(index: number): void {
+    const entry = this.#entries[index];
+    if (!entry) return;
+    this.#ownWish = true;
+    this.#page.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
+  }
+
+  #watch(mainFrame: string): void {
+    const page = this.#page;
+    page.on("Page.frameStartedLoading", ({ frameId }) => {
+      if (frameId !== mainFrame) return;
+      this.loading = true;
+      this.#tell("did-start-loading");
+    });
+    page.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId) return;
+      this.#ownWish = false;
+      if (frame.unreachableUrl) {
+        this.url = fromBrowser(frame.unreachableUrl);
+        // The failure of a load that the program asked for is told with its reason.
+        if (!this.#load) this.#fail(new LoadError("ERR_FAILED", this.url), null);
+        return;
+      }
+      this.url = fromBrowser(frame.url + (frame.urlFragment ?? ""));
+      if (this.#load?.id && this.#load.id !== frame.loaderId) {
+        this.#load.reject(new LoadError("ERR_ABORTED", this.#load.url));
+        this.#load = null;
+      }
+      const { url } = this;
+      this.#refreshHistory();
+      this.#tell("did-navigate", url, 200, "OK");
+    });
+    page.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId !== mainFrame) return;
+      this.url = fromBrowser(url);
+      this.#refreshHistory();
+      this.#tell("did-navigate-in-page", this.url, true, 1, 1);
+    });
+    page.on("Page.lifecycleEvent", ({ frameId, name, loaderId }) => {
+      if (frameId !== mainFrame || this.url === "") return;
+      if (name === "DOMContentLoaded") this.#tell("dom-ready");
+      if (name !== "load") return;
+      this.#loaded = loaderId;
+      this.loading = false;
+      this.#tell("did-finish-load");
+      if (this.#load?.id === loaderId) this.#finish(this.#load);
+    });
+    page.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId !== mainFrame) return;
+      this.loading = false;
+      this.#tell("did-stop-loading");
+    });
+  }
+
+  #finish(load: Load): void {
+    if (this.#load === load) this.#load = null;
+    this.loading = false;
+    this.#telling = this.#telling.then(load.resolve);
+  }
+
+  #fail(error: LoadError, load: Load | null): void {
+    if (this.#load === load) {
+      this.#load = null;
+      this.loading = false;
+    }
+    this.#tell("did-fail-load", error.errno, error.code, error.url, true, 1, 1);
+    this.#telling = this.#telling.then(() => load?.reject(error));
+  }
+
+  #refreshHistory(): void {
+    const history = this.#page.ask("Page.getNavigationHistory");
+    this.#telling = this.#telling.then(async () => {
+      const { entries, currentIndex } = await history.catch(() => ({ entries: this.#entries, currentIndex: 0 }));
+      this.#entries = entries;
+      this.#index = currentIndex;
+    });
+  }
+
+  #tell(event: string, ...facts: unknown[]): void {
+    this.#telling = this.#telling.then(() => {
+      try {
+        this.#contents.emit(event, preventable({}), ...facts);
+      } catch (error) {
+        // A listener's fault is the program's, and doesn't hold up the next event.
+        setImmediate(() => {
+          throw error;
+        });
+      }
+    });
+  }
+}

@@ -1,0 +1,60 @@
+/** A box that waits for its answer. */
+export interface Question {
+  type: string;
+  message: string;
+  detail: string;
+  buttons: string[];
+  answer: (button: number) => void;
+}
+
+export const questions = new Set<Question>();
+
+/** Somebody is there to answer when a test has started the program; otherwise a box is cancelled at once. */
+const attended = process.connected === true;
+
+type Offered = "showErrorBox" | "showMessageBox" | "showMessageBoxSync";
+type Options = Electron.MessageBoxOptions;
+
+export const dialog: Pick<Electron.Dialog, Offered> = {
+  async showMessageBox(...given: [unknown, Options] | [Options]) {
+    const options = given.at(-1) as Options;
+    const response = attended ? await ask(options) : cancelOf(options);
+    tell(options, response);
+    return { response, checkboxChecked: options.checkboxChecked === true };
+  },
+  showMessageBoxSync(...given: [unknown, Options] | [Options]) {
+    const options = given.at(-1) as Options;
+    tell(options, cancelOf(options));
+    return cancelOf(options);
+  },
+  showErrorBox(title, content) {
+    tell({ type: "error", message: title, detail: content }, 0);
+  },
+};
+
+function ask({ type = "none", message, detail = "", buttons = ["OK"] }: Options): Promise<number> {
+  return new Promise((resolve) => {
+    const question: Question = {
+      type,
+      message,
+      detail,
+      buttons,
+      answer(button) {
+        questions.delete(question);
+        resolve(button);
+      },
+    };
+    questions.add(question);
+  });
+}
+
+/** The button that Electron takes when the box is closed without a choice. */
+function cancelOf({ buttons = ["OK"], cancelId }: Options): number {
+  if (cancelId !== undefined) return cancelId;
+  const refusal = buttons.findIndex((button) => /^(cancel|no)$/i.test(button));
+  return refusal === -1 ? 0 : refusal;
+}
+
+function tell({ message, detail, buttons = ["OK"] }: Options, response: number): void {
+  console.error(`[box] ${[message, detail].filter(Boolean).join(" ")} → ${buttons[response]}`);
+}

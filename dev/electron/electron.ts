@@ -1,0 +1,47 @@
+// What a program gets when it imports "electron" where Electron's own binary can't be had: the part of Electron that
+// Tarnel uses, over Chromium's remote-debugging pipe.
+
+import { app } from "./App.ts";
+import { BrowserWindow } from "./BrowserWindow.ts";
+import { dialog } from "./dialog.ts";
+import { ipcMain } from "./ipcMain.ts";
+import { Menu, MenuItem } from "./Menu.ts";
+import { shell } from "./outside.ts";
+import { powerMonitor } from "./powerMonitor.ts";
+import { screen } from "./screen.ts";
+import { session } from "./sessions.ts";
+import { WebContents } from "./WebContents.ts";
+
+const { protocol } = session.defaultSession;
+const crashReporter: Pick<Electron.CrashReporter, "start"> = { start() {} };
+
+export {
+  app,
+  BrowserWindow,
+  crashReporter,
+  dialog,
+  ipcMain,
+  Menu,
+  MenuItem,
+  powerMonitor,
+  protocol,
+  screen,
+  session,
+  shell,
+  WebContents as webContents,
+};
+export default {
+  app,
+  BrowserWindow,
+  crashReporter,
+  dialog,
+  ipcMain,
+  Menu,
+  MenuItem,
+  powerMonitor,
+  protocol,
+  screen,
+  session,
+  shell,
+  webContents: WebContents,
+};

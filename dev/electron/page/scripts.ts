@@ -1,0 +1,35 @@
+import { randomUUID } from "node:crypto";
+import { buildBridge } from "./bridge.ts";
+import { type PageFacts, receiveExposed, runPageApi } from "./pageApi.ts";
+import { buildWire, type Wire } from "./wire.ts";
+
+/** The isolated world of the page API. The page's own scripts never see into it. */
+export const API_WORLD = "page api";
+/** What the API world calls to reach the main process, and what the main process calls there. */
+export const TO_MAIN = "toMain";
+export const FROM_MAIN = "fromMain";
+
+export const wire: Wire = buildWire(
+  (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
+  (text) => Buffer.from(text, "base64"),
+);
+
+// A page that knew these names could speak for the API world.
+const pageEnd = randomUUID();
+const apiEnd = randomUUID();
+const onlyIn = (script: string) => `if (window === top) { ${script} }`;
+
+/** Runs in the page's own world, before anything else there. */
+export const pageWorldScript = onlyIn(`(${receiveExposed})((${buildBridge})("${pageEnd}", "${apiEnd}"));`);
+
+/** Runs in the API world; `pageApi` is the text of a CommonJS file, or null for a page without one. */
+export function apiWorldScript(pageApi: string | null, facts: PageFacts): string {
+  const api = pageApi === null ? "null" : `function (require, process, module, exports) {\n${pageApi}\n}`;
+  return onlyIn(`globalThis.${FROM_MAIN} = (${runPageApi})(
+    (${buildBridge})("${apiEnd}", "${pageEnd}"),
+    (${buildWire})((bytes) => bytes.toBase64(), (text) => Uint8Array.fromBase64(text)),
+    globalThis.${TO_MAIN},
+    ${JSON.stringify(facts)},
+    ${api},
+  );`);
+}
