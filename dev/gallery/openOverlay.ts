@@ -26,6 +26,17 @@ export class OverlayPage {
     await this.page.evaluate(([name, value]) => window.overlayTest.send(`on${name}`, value), [event, payload] as const);
   }
 
+  /** Lets every movement that has an end come to it. */
+  async settle(): Promise<void> {
+    await this.page.evaluate(async () => {
+      for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
+      for (const animation of document.getAnimations()) {
+        if (Number.isFinite(Number(animation.effect?.getComputedTiming().endTime))) animation.finish();
+      }
+      await new Promise(requestAnimationFrame);
+    });
+  }
+
   /** What the page reported since the last look, each as its method's name and its arguments. */
   reports(): Promise<unknown[][]> {
     return this.page.evaluate(() => window.overlayTest.reports.splice(0));

@@ -1,0 +1,265 @@
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { lowestContrast } from "../../../dev/gallery/contrast.ts";
+import { type OverlayPage, openOverlay, startBrowser } from "../../../dev/gallery/openOverlay.ts";
+import { progressFor, recordedStates } from "../../../dev/gallery/states.ts";
+import type { OverlayChrome, OverlayState } from "../../shared/overlayState.ts";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await startBrowser();
+});
+afterAll(() => browser.close());
+
+const viewports = { card: { width: 690, height: 412 }, agent: { width: 1280, height: 720 } };
+
+async function open(chrome: OverlayChrome): Promise<OverlayPage & { show(state: OverlayState): Promise<void> }> {
+  const overlay = await openOverlay(browser, { viewport: viewports[chrome] });
+  await overlay.send("OverlayShown");
+  const show = async (state: OverlayState) => {
+    await overlay.send("AutomationState", { ...state, chrome, glass: "blur" });
+    await overlay.settle();
+  };
+  return Object.assign(overlay, { show });
+}
+
+describe.each(["card", "agent"] as const)("in the %s chrome", (chrome) => {
+  test("every state is shown, named and readable over any screen", async () => {
+    const overlay = await open(chrome);
+    const faults: unknown[] = [];
+    overlay.page.on("pageerror", (error) => faults.push(error));
+    for (const [name, state] of Object.entries(recordedStates())) {
+      await overlay.show(state);
+      if (chrome === "agent") await overlay.send("AutomationProgress", progressFor(state));
+      await overlay.settle();
+      const words = state.kind === "question" ? state.options?.[0] : undefined;
+      if (words) expect(await overlay.page.getByRole("button", { name: words, exact: true }).count(), name).toBe(1);
+      const { text, contrast } = await lowestContrast(overlay.page);
+      expect(contrast, `${name}: ${text}`).toBeGreaterThanOrEqual(4.5);
+      const nameless = overlay.page.getByRole("button", { name: /^\s*$/ });
+      expect(await nameless.count(), name).toBe(0);
+    }
+    expect(faults).toEqual([]);
+  });
+});
+
+test("a press is reported once, and the control waits for the next state", async () => {
+  const overlay = await open("card");
+  const running: OverlayState = { kind: "running", steps: [] };
+  const failure: OverlayState = { kind: "error", canRetry: true, failureClass: "teachable" };
+  const settle: OverlayState = { kind: "settle", headline: "Done", detail: "Right?", mandatory: true };
+  const presses: [OverlayState, button: string, report: unknown[], label?: string][] = [
+    [running, "Cancel", ["cancelAutomation"], "Cancelling"],
+    [{ ...running, finish: { label: "Finish teaching" } }, "Finish teaching", ["finishAutomation"], "Finishing"],
+    [{ kind: "question", options: ["  Yes  ", "No"] }, "Yes", ["answerAutomation", "  Yes  "]],
+    [{ kind: "question", options: ["Yes"] }, "Cancel run", ["cancelAutomation"], "Cancelling"],
+    [failure, "Dismiss", ["dismissAutomation"]],
+    [settle, "Looks right", ["settleApprove"]],
+    [settle, "Something's off", ["settleRefine"]],
+  ];
+  for (const [state, name, report, label] of presses) {
+    await overlay.show(state);
+    await overlay.reports();
+    const button = overlay.page.getByRole("button", { name, exact: true });
+    await button.evaluate((element: HTMLButtonElement) => {
+      element.click();
+      element.click();
+    });
+    expect(await overlay.reports()).toEqual([report]);
+    expect(await overlay.page.getByRole("button", { name: label ?? name, exact: true }).isDisabled()).toBe(true);
+    await overlay.show(state);
+    expect(await button.isEnabled()).toBe(true);
+  }
+});
+
+test("a walkthrough that can't open gives the failure's buttons back, each as far as it was offered", async () => {
+  const overlay = await open("card");
+  const button = (name: string) => overlay.page.getByRole("button", { name });
+  await overlay.show({ kind: "error", failureClass: "teachable" });
+  await overlay.answer("requestTeachWorkflow", "refuse");
+  await button("Show me how instead").click();
+  await overlay.page.getByText("Couldn't open the walkthrough right now").waitFor();
+  expect(await button("Dismiss").isEnabled()).toBe(true);
+  expect(await button("Try Again").isVisible()).toBe(false);
+
+  await overlay.answer("requestTeachWorkflow", { ok: true });
+  await overlay.reports();
+  await button("Show me how instead").click();
+  await expect.poll(() => overlay.reports()).toContainEqual(["dismissAutomation"]);
+});
+
+test("an answer is typed when the program lends the keyboard", async () => {
+  const overlay = await open("card");
+  const ask = () => overlay.show({ kind: "question", options: ["Today"], allowCustom: true });
+  const field = overlay.page.getByRole("textbox", { name: "Type your own answer" });
+  const sent = async () => (await overlay.reports()).filter(([method]) => method === "answerAutomation");
+
+  await overlay.answer("setOverlayTextEntry", { ok: true, focused: false });
+  await ask();
+  await field.dispatchEvent("pointerdown");
+  await overlay.page.getByText("Click the field once more to type here.").waitFor();
+
+  await overlay.answer("setOverlayTextEntry", { ok: true, focused: true });
+  await ask();
+  await field.click();
+  await overlay.page.getByText("Corvane waits while you type. Enter sends your answer.").waitFor();
+  expect((await overlay.reports()).map(([method]) => method)).not.toContain("startOverlayDrag");
+  await field.fill("   ");
+  await field.press("Enter");
+  expect(await sent()).toEqual([]);
+  await field.fill("next Monday");
+  await field.press("Escape");
+  expect(await field.inputValue()).toBe("");
+  await field.fill("  next   Tuesday ");
+  await field.press("Enter");
+  await field.evaluate((element: HTMLInputElement) => element.form?.requestSubmit());
+  expect(await sent()).toEqual([["answerAutomation", "next Tuesday"]]);
+  expect(await overlay.page.getByRole("button", { name: "Today" }).isDisabled()).toBe(true);
+});
+
+test("whatever a state says is shown as text", async () => {
+  const overlay = await open("card");
+  const markup = '<img src="x" onerror="document.title = 1"><b>bold</b>';
+  const step = { id: `"] ${markup}`, title: markup, startedAtMs: 0, thoughts: "1\n2\n3\n4", streamingThought: markup };
+  const lane = { label: markup } as never;
+  const teach = { stage: "listening", title: markup, captions: { finals: [markup], interim: markup }, note: markup };
+  const inputs = [{ icon: "mouse", label: markup }];
+  const states: OverlayState[] = [
+    { kind: "running", steps: [step, { ...step, id: "2", endedAtMs: 1, summary: markup }], taskName: markup, lane },
+    { kind: "running", steps: [], teach: { ...teach, inputs, startedAtMs: 0, steps: 1 } as never },
+    { kind: "question", headline: markup, question: markup, options: [markup], consequence: markup, hint: markup },
+    { kind: "question", rows: [{ label: markup, value: markup }], allowCustom: true, customPlaceholder: markup },
+    { kind: "question", islandText: markup, islandCountdown: markup, countdownUntilMs: Date.now() },
+    { kind: "error", detail: markup },
+    { kind: "settle", headline: markup, detail: markup },
+  ];
+  for (const state of states) {
+    await overlay.show(state);
+    await overlay.send("AutomationState", { ...state, chrome: "agent", glass: "blur" });
+    await overlay.send("AutomationProgress", progressFor(state));
+    expect(await overlay.page.locator("img, b").count()).toBe(0);
+    expect(await overlay.page.locator("body").textContent()).toContain("<b>bold</b>");
+  }
+  await overlay.show(states[0] as OverlayState);
+  await overlay.page.getByRole("button", { name: "Toggle previous reasoning" }).click();
+  expect(await overlay.page.locator(".history").textContent()).toBe("12");
+});
+
+test("the keyboard reaches every control, and shows where it is", async () => {
+  const overlay = await open("card");
+  await overlay.show({ kind: "question", options: ["Yes", "No"] });
+  const outline = () => overlay.page.evaluate(() => getComputedStyle(document.activeElement as Element).outlineStyle);
+  for (const name of ["Yes", "No", "Cancel run"]) {
+    await overlay.page.keyboard.press("Tab");
+    expect(await overlay.page.evaluate(() => document.activeElement?.textContent)).toBe(name);
+    expect(await outline()).toBe("solid");
+  }
+  await overlay.page.keyboard.press("Enter");
+  expect(await overlay.reports()).toContainEqual(["cancelAutomation"]);
+});
+
+test("clicks reach the practice software except over the page's own controls", async () => {
+  const overlay = await open("agent");
+  const { mouse } = overlay.page;
+  const interactive = async () => {
+    const reports = await overlay.reports();
+    return reports.filter(([method]) => method === "setOverlayMouseInteractive").map(([, value]) => value);
+  };
+  await overlay.show({ kind: "running", steps: [] });
+  await mouse.move(640, 360);
+  expect(await interactive()).toEqual([]);
+  const cancel = await overlay.page.getByRole("button", { name: "Cancel" }).boundingBox();
+  if (!cancel) throw new Error("No button in the island");
+  await mouse.move(cancel.x + 5, cancel.y + 5);
+  await mouse.move(cancel.x + 6, cancel.y + 5);
+  await mouse.move(640, 360);
+  expect(await interactive()).toEqual([true, false]);
+
+  await overlay.show({ kind: "question", options: ["Yes"] });
+  await mouse.move(641, 360);
+  expect(await interactive()).toEqual([true]);
+  await overlay.show({ kind: "running", steps: [] });
+  expect(await interactive()).toEqual([false]);
+});
+
+test("the program knows where the page covers the screen", async () => {
+  const overlay = await open("agent");
+  const lastReport = async () => (await overlay.reports()).findLast(([method]) => method === "overlayChromeRects")?.[1];
+  const running: OverlayState = { kind: "running", steps: [{ id: "1", title: "Open the chart", startedAtMs: 0 }] };
+  await overlay.show(running);
+  await overlay.send("AutomationProgress", progressFor(running));
+  await overlay.settle();
+  const rects = (await lastReport()) as { x: number; y: number; width: number; height: number }[];
+  expect(rects).toHaveLength(6);
+  expect(rects[0]).toEqual({ x: 0, y: 0, width: 1280, height: 64 });
+  // The widest line, its shoulders and a margin, on the bottom edge.
+  expect(rects[5]).toEqual({ x: 119, y: 658, width: 1042, height: 62 });
+
+  await overlay.show({ kind: "success" });
+  expect(await lastReport()).toBe(undefined);
+  await expect.poll(lastReport, { timeout: 4000 }).toEqual([]);
+});
+
+test("the tape keeps the steps in order and reads repeated ones as one", async () => {
+  const overlay = await open("agent");
+  await overlay.show({ kind: "running", steps: [] });
+  const done = (id: string, text: string, mark = "ok") =>
+    ({ id, text, mark, glyph: mark === "ok" ? "✓" : "×" }) as never;
+  const paint = async (currentKey: string, current: string, rows: never[], live = "") => {
+    const liveKind = live ? "narration" : "none";
+    await overlay.send("AutomationProgress", {
+      visible: true,
+      paused: false,
+      done: rows,
+      currentKey,
+      current,
+      live,
+      liveKind,
+    });
+    return overlay.page.locator(".tape-step").allTextContents();
+  };
+  expect(await paint("start", "Getting started", [])).toEqual(["Getting started"]);
+  expect(await paint("step:1", "Open the chart", [])).toEqual(["Open the chart"]);
+  await paint("step:1", "Open the chart", [], "I see the list");
+  expect(await paint("step:1", "Open the chart", [], "I see the list of visits")).toEqual([
+    "Open the chartI see the list of visits",
+  ]);
+  const first = done("1", "Open the chart");
+  expect(await paint("after:1", "Deciding the next step", [first])).toHaveLength(2);
+  expect(await paint("step:2", "Open the chart", [first])).toHaveLength(1);
+  expect(await paint("after:2", "Deciding the next step", [first, done("2", "Open the chart", "failed")])).toEqual([
+    "Open the chartI see the list of visits",
+    "Open the chart×",
+    "Deciding the next step",
+  ]);
+});
+
+test("a card that closes by itself says so, and stays while the pointer rests on it", async () => {
+  const overlay = await open("card");
+  await overlay.show({ kind: "settle", headline: "Done", detail: "Right?", settledAtMs: Date.now() - 8000 });
+  await overlay.page.getByText(/^Closing in [1-4]s\. No answer means nothing changes\.$/).waitFor();
+  await overlay.page.mouse.move(300, 100);
+  await overlay.page.locator("#running-footer-note", { hasText: "Please review all outputs." }).waitFor();
+});
+
+test("an urgent question calls at once and keeps its rhythm when it is painted again", async () => {
+  const overlay = await open("agent");
+  await overlay.page.evaluate(() => {
+    window.AudioContext = class {
+      constructor() {
+        window.overlayTest.reports.push(["chime"]);
+        throw new Error("No sound here");
+      }
+    } as unknown as typeof AudioContext;
+  });
+  const chimes = async () => (await overlay.reports()).filter(([method]) => method === "chime").length;
+  const question: OverlayState = { kind: "question", options: ["Yes"], alertEveryMs: 1000 };
+  await overlay.show(question);
+  await overlay.show(question);
+  expect(await chimes()).toBe(1);
+  await expect.poll(chimes, { timeout: 3000 }).toBe(1);
+  await overlay.page.getByRole("button", { name: "Yes" }).click();
+  await chimes();
+  await overlay.page.waitForTimeout(1200);
+  expect(await chimes()).toBe(0);
+});
