@@ -22,7 +22,7 @@ export interface Database extends Statements {
   name: string;
   /**
    * All of the work or none of it, in one transaction. The clinic's workstations take turns, so that none adds the row
-   * that another has just looked for and not found.
+   * that another has just looked for and not found; work that starts another such work would wait for itself.
    */
   write<T>(work: (statements: Statements) => Promise<T>): Promise<T>;
   /** One statement as someone else wrote it. Dates and times come as the text that the database holds. */
