@@ -35,7 +35,10 @@ export async function createAppointment(
       "INSERT INTO appointment (PatNum, AptDateTime, AptStatus, ProvNum, Pattern, Op) VALUES (?, ?, 1, ?, ?, ?)",
       [patNum, startsAt, provNum, patternFor(durationMinutes), await findOperatory(statements, provNum)],
     );
-    if ((await booked()) !== aptNum) throw new Error("createAppointment: the appointment did not read back");
+    if ((await booked()) !== aptNum) {
+      await statements.change("DELETE FROM appointment WHERE AptNum = ?", [aptNum]);
+      throw new Error("createAppointment: the appointment did not read back");
+    }
     return { externalId: aptNum, provNum };
   });
 }

@@ -66,13 +66,8 @@ describe("the patient of a booking", () => {
     }
   });
 
-  it.each([
-    ["no last name", "Ann/ ", "first and last name are required"],
-    ["a name too long to keep", `Ann/${"x".repeat(101)}`, "can't hold that name whole"],
-  ])("is refused with %s, and nothing stays", async (_, name, reason) => {
-    const before = await count("patient");
-    await expect(person(name)).rejects.toThrow(reason);
-    expect(await count("patient")).toBe(before);
+  it("is refused without a last name", async () => {
+    await expect(person("Ann/ ")).rejects.toThrow("first and last name are required");
   });
 
   it("leaves nothing half-written when the server goes away", async () => {
@@ -157,6 +152,15 @@ describe("an appointment", () => {
     await database.close();
     wire.stop();
   });
+});
+
+it.each(["MyISAM", "InnoDB"])("what the database can't hold whole leaves no %s row behind", async (engine) => {
+  for (const table of ["patient", "appointment"]) await practice.change(`ALTER TABLE ${table} ENGINE = ${engine}`, []);
+  const before = [await count("patient"), await count("appointment")];
+  await expect(ensurePatient(practice, { firstName: "Ann", lastName: "x".repeat(101) })).rejects.toThrow("whole");
+  const nobody = { patientExternalId: "9".repeat(20), startsAt: "2033-05-01 09:00:00" };
+  await expect(createAppointment(practice, nobody)).rejects.toThrow("did not read back");
+  expect([await count("patient"), await count("appointment")]).toEqual(before);
 });
 
 describe("moving an appointment", () => {

@@ -76,6 +76,7 @@ async function addPatient(
   );
   const kept = await findNamesakes(statements, `${firstName} ${lastName}`, birthdate);
   if (!kept.some(({ PatNum }) => PatNum === patNum)) {
+    await statements.change("DELETE FROM patient WHERE PatNum = ?", [patNum]);
     throw new Error("ensurePatient: the database can't hold that name whole");
   }
   return patNum;

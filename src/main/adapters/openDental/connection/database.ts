@@ -21,7 +21,8 @@ export type Value = string | number | null;
 export interface Database extends Statements {
   name: string;
   /**
-   * All of the work or none of it, in one transaction. The clinic's workstations take turns, so that none adds the row
+   * All of the work or none of it, in one transaction, as far as the tables know transactions: many practices have some
+   * that don't, so what must not stay is also deleted by the work itself. The clinic's workstations take turns, so that none adds the row
    * that another has just looked for and not found; work that starts another such work would wait for itself.
    */
   write<T>(work: (statements: Statements) => Promise<T>): Promise<T>;
@@ -49,7 +50,9 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
     maxIdle: 4,
     idleTimeout: 60_000,
     enableKeepAlive: true,
-    ...VALUE_FORMS,
+    supportBigNumbers: true,
+    bigNumberStrings: true,
+    dateStrings: ["DATE"],
   });
   pool.on("connection", leaveStrictMode);
   const connections = pool.promise();
@@ -82,12 +85,6 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
   };
 }
 
-const VALUE_FORMS = {
-  supportBigNumbers: true,
-  bigNumberStrings: true,
-  dateStrings: ["DATE" as const],
-};
-
 /** Practice tables have columns that must be given and that only Open Dental itself knows how to fill. */
 function leaveStrictMode(connection: PreparingConnection): void {
   connection.query("SET SESSION sql_mode = ''", (error) => {
@@ -97,7 +94,7 @@ function leaveStrictMode(connection: PreparingConnection): void {
 
 type Run = <T>(use: (connection: Connection) => Promise<T>) => Promise<T>;
 
-export function statementsOver(run: Run): Statements {
+function statementsOver(run: Run): Statements {
   const send = <Result extends RowDataPacket[] | ResultSetHeader>(sql: string, values: Value[] = []) =>
     run(async (connection) => {
       const statement = { sql, timeout: STATEMENT_LIMIT_MS };
