@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import type {
   BrowserWindow,
   Desktop,
@@ -11,13 +12,19 @@ import type {
 } from "../../../src/main/platform/contract.ts";
 import { credentialsInMemory } from "../../../src/main/platform/emptyDesktop.ts";
 import { hearGlobalInput } from "../../../src/main/platform/inputHook.ts";
+import { nativeHandle } from "../../../src/main/platform/ownWindow.ts";
+import type { BrowserWindow as ProgramWindow } from "../../electron/BrowserWindow.ts";
 
 const topmost = 0x8;
+const layered = 0x80000;
+const excludedFromCapture = 0x11;
 
 interface PracticeWindow extends Omit<TitledWindow, "exe"> {
   cloaked: boolean;
   extendedStyle: number;
   affinity: number;
+  /** Set on the program's own windows, which also hear of the foreground from here. */
+  own?: ProgramWindow;
 }
 
 export interface NewWindow {
@@ -87,6 +94,54 @@ export class PracticeDesktop implements Desktop {
       affinity: 0,
     });
     return hwnd;
+  }
+
+  /** Shows one of the program's own windows among the others, as Windows does. */
+  adopt(window: ProgramWindow, rectOf: () => ScreenRect): void {
+    const { state } = window;
+    const hwnd = nativeHandle(window);
+    if (!this.#processes.some(({ pid }) => pid === process.pid))
+      this.#processes.push({ pid: process.pid, parentPid: 4, exe: basename(process.execPath), path: process.execPath });
+    let otherStyles = state.transparent ? layered : 0;
+    const seen: PracticeWindow = {
+      hwnd,
+      pid: process.pid,
+      className: "Chrome_WidgetWin_1",
+      responding: true,
+      cloaked: false,
+      own: window,
+      get title() {
+        return state.title;
+      },
+      get visible() {
+        return state.visible;
+      },
+      get minimised() {
+        return state.minimized;
+      },
+      get rect() {
+        return rectOf();
+      },
+      get affinity() {
+        return state.hiddenFromCapture ? excludedFromCapture : 0;
+      },
+      get extendedStyle() {
+        return otherStyles | (state.onTop ? topmost : 0);
+      },
+      set extendedStyle(style) {
+        otherStyles = style & ~topmost;
+      },
+    };
+    this.#insertOnTop(seen);
+    const raise = () => {
+      this.#windows = this.#windows.filter((each) => each !== seen);
+      this.#insertOnTop(seen);
+    };
+    window.on("show", raise);
+    window.on("always-on-top-changed", raise);
+    window.on("focus", () => this.#bringForward(seen));
+    window.on("blur", () => this.#leaveForeground(seen));
+    window.on("closed", () => this.closeWindow(hwnd));
   }
 
   changeWindow(hwnd: WindowHandle, change: WindowChange): void {
@@ -190,7 +245,7 @@ export class PracticeDesktop implements Desktop {
 
   showWindow(hwnd: WindowHandle, how: "maximise" | "restore" | "showInactive"): void {
     const window = this.#find(hwnd);
-    if (!window) return;
+    if (!window || window.own) return;
     window.visible = true;
     window.minimised = false;
     if (how !== "showInactive") this.#bringForward(window);
@@ -325,7 +380,7 @@ export class PracticeDesktop implements Desktop {
     return place === -1 ? Number.POSITIVE_INFINITY : place;
   }
 
-  #seen({ cloaked, extendedStyle, affinity, ...window }: PracticeWindow): TitledWindow {
+  #seen({ cloaked, extendedStyle, affinity, own, ...window }: PracticeWindow): TitledWindow {
     const exe = this.processExeName(window.pid)?.toLowerCase() ?? null;
     return { ...window, exe };
   }
@@ -337,10 +392,20 @@ export class PracticeDesktop implements Desktop {
   }
 
   #bringForward(window: PracticeWindow): void {
+    const before = this.#find(this.#foreground);
+    if (before !== window) before?.own?.blur();
     this.#foreground = window.hwnd;
     this.#altTapped = false;
     this.#windows = this.#windows.filter((each) => each !== window);
     this.#insertOnTop(window);
+    window.own?.focus();
+  }
+
+  /** The next program's window gets the keyboard. */
+  #leaveForeground(window: PracticeWindow): void {
+    if (this.#foreground !== window.hwnd) return;
+    const next = this.#windows.find(({ visible, minimised, own }) => visible && !minimised && !own);
+    this.#foreground = next?.hwnd ?? "0";
   }
 
   /** On top of its own band: windows that always stay on top lie above all others. */

@@ -7,10 +7,16 @@ import { createServer } from "node:net";
 import { createInterface } from "node:readline";
 import { messageOf } from "../../../src/main/base/log.ts";
 import { practiceDesktopKey } from "../../../src/main/platform/desktop.ts";
+import { app } from "../../electron/App.ts";
+import type { BrowserWindow } from "../../electron/BrowserWindow.ts";
+import { screen } from "../../electron/screen.ts";
 import { PracticeDesktop } from "./PracticeDesktop.ts";
 
 const desktop = new PracticeDesktop();
 Object.assign(globalThis, { [practiceDesktopKey]: desktop });
+app.on("browser-window-created", (_event, window: BrowserWindow) =>
+  desktop.adopt(window, () => screen.dipToScreenRect(window, window.getBounds())),
+);
 
 const socket = process.env.TARNEL_PRACTICE_DESKTOP;
 if (socket) listen(socket);
