@@ -211,6 +211,7 @@ class App extends EventEmitter implements Pick<Electron.App, Offered> {
     if (this.#exiting) return new Promise(() => {});
     this.#browser = await startBrowser(profile, this.commandLine.switches(), () => this.exit(1));
     await watchRequests(this.#browser, session.defaultSession);
+    this.emit("started", this.#browser);
     this.#isReady = true;
     this.emit("ready", preventable({}), {});
   }

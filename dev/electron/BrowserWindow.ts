@@ -63,8 +63,11 @@ type Offered =
 /** What only Windows itself would act on is kept, so that a test can look at it. */
 export interface WindowState {
   id: number;
+  name: string;
   title: string;
   url: string;
+  /** How test tools find its page. */
+  targetId: string;
   bounds: Electron.Rectangle;
   visible: boolean;
   focused: boolean;
@@ -110,7 +113,9 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
 
   readonly id: number;
   readonly webContents: WebContents;
-  readonly state: WindowState;
+  readonly state: Omit<WindowState, "name" | "url" | "targetId">;
+  /** For pictures and tests: the first page it showed, or "main" for the window of the web app. */
+  name = "";
   #destroyed = false;
   #normal: Electron.Rectangle;
   #least: [number, number];
@@ -127,7 +132,6 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     this.state = {
       id: this.id,
       title: options.title ?? app.getName(),
-      url: "",
       bounds: this.#normal,
       visible: false,
       focused: false,
@@ -151,6 +155,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
   }
 
   loadURL(url: string): Promise<void> {
+    this.name ||= nameFor(url);
     return this.webContents.loadURL(url);
   }
 
@@ -398,6 +403,11 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
 
   setVisibleOnAllWorkspaces(): void {}
 
+  currentState(): WindowState {
+    const { webContents: page, name } = this;
+    return { ...this.state, name, url: page.getURL(), targetId: page.targetId };
+  }
+
   #place(bounds: Electron.Rectangle): void {
     const before = this.state.bounds;
     const [leastWidth, leastHeight] = this.#least;
@@ -437,6 +447,12 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     this.emit("closed");
     app.windowClosed();
   }
+}
+
+function nameFor(url: string): string {
+  const page = /^app:\/\/pages\/(\w+)/.exec(url)?.[1] ?? "main";
+  const taken = stack.filter(({ name }) => name.replace(/-\d+$/, "") === page).length;
+  return taken === 0 ? page : `${page}-${taken + 1}`;
 }
 
 function centered(width: number, height: number): { x: number; y: number } {

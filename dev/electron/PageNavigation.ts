@@ -34,7 +34,11 @@ export class PageNavigation implements History {
   /** Events wait for the history that they are asked about. */
   #telling: Promise<void> = Promise.resolve();
 
-  constructor(page: Page, contents: EventEmitter) {
+  /** The empty page that every window begins with counts for nothing. */
+  #begun: boolean;
+
+  constructor(page: Page, contents: EventEmitter, isPopup: boolean) {
+    this.#begun = isPopup;
     this.#page = page;
     this.#contents = contents;
     page.opened.then(
@@ -55,8 +59,13 @@ export class PageNavigation implements History {
     const loaded = Promise.withResolvers<void>();
     const load: Load = { id: null, resolve: loaded.resolve, reject: loaded.reject, url };
     this.#load = load;
+    // Chromium's renderer crashes when it has to leave a page that it is still setting up.
     this.#page
-      .ask("Page.navigate", { url: toBrowser(url) })
+      .ask("Runtime.evaluate", { expression: "0" })
+      .then(() => {
+        this.#begun = true;
+        return this.#page.ask("Page.navigate", { url: toBrowser(url) });
+      })
       .then(({ errorText, loaderId }) => {
         if (errorText) {
           this.#fail(new LoadError(errorText.replace("net::", ""), url), load);
@@ -68,6 +77,13 @@ export class PageNavigation implements History {
       })
       .catch(() => loaded.reject(new LoadError("ERR_FAILED", url)));
     return loaded.promise;
+  }
+
+  retitle(title: string): void {
+    // Without a title of its own, Chromium names a page by its address.
+    if (!this.#begun || title === "" || title === this.title || toBrowser(this.url).includes(title)) return;
+    this.title = title;
+    this.#tell("page-title-updated", title, true);
   }
 
   reload(ignoreCache = false): void {
@@ -128,7 +144,7 @@ export class PageNavigation implements History {
   #watch(mainFrame: string): void {
     const page = this.#page;
     page.on("Page.frameStartedLoading", ({ frameId }) => {
-      if (frameId !== mainFrame) return;
+      if (frameId !== mainFrame || !this.#begun) return;
       this.loading = true;
       this.#tell("did-start-loading");
     });
@@ -166,7 +182,7 @@ export class PageNavigation implements History {
       if (this.#load?.id === loaderId) this.#finish(this.#load);
     });
     page.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId !== mainFrame) return;
+      if (frameId !== mainFrame || !this.#begun) return;
       this.loading = false;
       this.#tell("did-stop-loading");
     });

@@ -11,11 +11,11 @@ type Offered = "clearCache" | "clearStorageData" | "setPermissionCheckHandler" |
 
 /** Every permission that a page may ask for, with the name that Chromium knows it by. */
 const PERMISSIONS = [
-  { name: "media", mediaType: "audio", chromium: "audioCapture" },
-  { name: "media", mediaType: "video", chromium: "videoCapture" },
+  { name: "media", mediaType: "audio", chromium: "microphone" },
+  { name: "media", mediaType: "video", chromium: "camera" },
   { name: "notifications", chromium: "notifications" },
-  { name: "clipboard-read", chromium: "clipboardReadWrite" },
-  { name: "clipboard-sanitized-write", chromium: "clipboardSanitizedWrite" },
+  { name: "clipboard-read", chromium: "clipboard-read" },
+  { name: "clipboard-sanitized-write", chromium: "clipboard-write" },
   { name: "geolocation", chromium: "geolocation" },
 ] as const;
 

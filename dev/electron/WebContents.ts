@@ -63,10 +63,13 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   readonly navigationHistory: PageNavigation;
   /** What decides about the windows that this page wants to open. */
   openHandler: OpenHandler = () => ({ action: "allow" });
+  /** Windows that the page has asked for, and that aren't there yet. */
+  readonly wishes: Protocol.Page.windowOpenPayload[] = [];
 
   readonly page: Page;
+  /** Also the id of the main frame; empty while the page opens. */
+  targetId = "";
   #messages: PageMessages;
-  #mainFrame = "";
   #size = { width: 0, height: 0 };
   #zoom = 1;
   #crashed = false;
@@ -80,7 +83,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     const { page } = this;
     page.opened.then(
       ({ line, targetId }) => {
-        this.#mainFrame = targetId;
+        this.targetId = targetId;
         pageOfFrame.set(targetId, this);
         page.on("Page.frameAttached", ({ frameId }) => pageOfFrame.set(frameId, this));
         line.once("gone", () => this.markDestroyed());
@@ -88,12 +91,12 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       () => this.markDestroyed(),
     );
 
-    this.navigationHistory = new PageNavigation(page, this);
+    page.tell("Page.enable");
+    page.tell("Runtime.enable");
+    this.navigationHistory = new PageNavigation(page, this, popup !== undefined);
     const sender = this as unknown as Electron.WebContents;
     this.#messages = new PageMessages(page, sender, options, (key) => this.emit("key", key));
     this.#tellHappenings();
-    page.tell("Page.enable");
-    page.tell("Runtime.enable");
     page.tell("Runtime.runIfWaitingForDebugger");
     app.emit("web-contents-created", preventable({}), this);
   }
@@ -251,7 +254,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
   }
 
   mayNavigate(address: string, frame: string, redirected: boolean): boolean {
-    return this.navigationHistory.mayGo(address, frame === this.#mainFrame, redirected);
+    return this.navigationHistory.mayGo(address, frame === this.targetId, redirected);
   }
 
   #tellHappenings(): void {
@@ -273,6 +276,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       this.emit("render-process-gone", preventable({}), facts);
       app.emit("render-process-gone", preventable({}), this, facts);
     });
+    page.on("Page.windowOpen", (wish) => this.wishes.push(wish));
     page.on("Page.javascriptDialogOpening", ({ type }) => {
       page.tell("Page.handleJavaScriptDialog", { accept: type === "alert" || type === "beforeunload" });
     });

@@ -9,8 +9,16 @@ export interface Question {
 
 export const questions = new Set<Question>();
 
-/** Somebody is there to answer when a test has started the program; otherwise a box is cancelled at once. */
-const attended = process.connected === true;
+const GLANCE_MS = 5000;
+let seenAt = Number.NEGATIVE_INFINITY;
+
+/** Somebody looks at the screen just now, and can answer a box. */
+export function somebodyLooks(): void {
+  seenAt = performance.now();
+}
+
+/** A box is cancelled at once unless a test has started the program, or a person looks at its desk. */
+const attended = () => process.connected === true || performance.now() - seenAt < GLANCE_MS;
 
 type Offered = "showErrorBox" | "showMessageBox" | "showMessageBoxSync";
 type Options = Electron.MessageBoxOptions;
@@ -18,7 +26,7 @@ type Options = Electron.MessageBoxOptions;
 export const dialog: Pick<Electron.Dialog, Offered> = {
   async showMessageBox(...given: [unknown, Options] | [Options]) {
     const options = given.at(-1) as Options;
-    const response = attended ? await ask(options) : cancelOf(options);
+    const response = attended() ? await ask(options) : cancelOf(options);
     tell(options, response);
     return { response, checkboxChecked: options.checkboxChecked === true };
   },

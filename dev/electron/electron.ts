@@ -3,10 +3,13 @@
 
 import { app } from "./App.ts";
 import { BrowserWindow } from "./BrowserWindow.ts";
+import type { Browser } from "./chromium/browser.ts";
+import { openDesk } from "./desk/server.ts";
 import { dialog } from "./dialog.ts";
 import { ipcMain } from "./ipcMain.ts";
 import { Menu, MenuItem } from "./Menu.ts";
 import { shell } from "./outside.ts";
+import { watchPopups, watchTitles } from "./popups.ts";
 import { powerMonitor } from "./powerMonitor.ts";
 import { screen } from "./screen.ts";
 import { session } from "./sessions.ts";
@@ -14,6 +17,15 @@ import { WebContents } from "./WebContents.ts";
 
 const { protocol } = session.defaultSession;
 const crashReporter: Pick<Electron.CrashReporter, "start"> = { start() {} };
+
+app.once("started", async (browser: Browser) => {
+  watchPopups(browser);
+  watchTitles(browser);
+  const inTest = process.connected === true;
+  const desk = await openDesk(inTest ? 0 : undefined);
+  if (inTest) process.send?.({ desk, devTools: browser.devTools });
+  else console.error(`Tarnel's windows are at ${desk}, and each as a picture: ${desk}/main.png`);
+});
 
 export {
   app,

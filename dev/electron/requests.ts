@@ -19,8 +19,11 @@ export const pageOfFrame = new Map<string, Requester>();
 /** Leads every request of the browser past the program's hooks, as Electron's network does. */
 export async function watchRequests({ line }: Browser, defaultSession: Session): Promise<void> {
   line.on("Fetch.requestPaused", (paused) => {
-    // A request whose page has just closed is nobody's any more.
-    lead(paused).catch(() => {});
+    lead(paused).catch((error: Error) => {
+      // A request whose page has just closed is nobody's any more.
+      if (!/Invalid InterceptionId|browser has ended/.test(error.message)) console.error(paused.request.url, error);
+      line.send("Fetch.failRequest", { requestId: paused.requestId, errorReason: "Failed" }).catch(() => {});
+    });
   });
   await line.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
 
@@ -32,6 +35,11 @@ export async function watchRequests({ line }: Browser, defaultSession: Session):
     const { requestId, request, resourceType } = paused;
     const url = fromBrowser(request.url);
     const redirected = paused.redirectedRequestId !== undefined;
+    if (resourceType === "Other" && url.endsWith("/favicon.ico")) {
+      // Electron's windows have no place for it, and never ask.
+      await line.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      return;
+    }
     if (resourceType === "Document" && page && !page.mayNavigate(url, paused.frameId, redirected)) {
       await line.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       return;

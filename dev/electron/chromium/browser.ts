@@ -12,6 +12,8 @@ export interface Browser {
   line: Line;
   /** Where test tools may connect. */
   devTools: string;
+  /** The line to a page that the browser has named. */
+  lineTo(targetId: string): Line;
   openPage(options: { browserContextId?: string }): Promise<{ line: Line; targetId: string }>;
   /** Resolves once the browser has written its profile and ended. */
   close(): Promise<void>;
@@ -57,14 +59,21 @@ export async function startBrowser(profile: string, switches: string[], onEnd: (
     filter: [{ type: "page" }],
   });
 
+  await line.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
+
+  function lineTo(targetId: string): Line {
+    const found = lines.get(targetId);
+    if (!found) throw new Error("The browser has no such page.");
+    return found;
+  }
+
   running = {
     line,
     devTools,
+    lineTo,
     async openPage(options) {
       const { targetId } = await line.send("Target.createTarget", { url: "about:blank", ...options });
-      const page = lines.get(targetId);
-      if (!page) throw new Error("The browser opened no page.");
-      return { line: page, targetId };
+      return { line: lineTo(targetId), targetId };
     },
     async close() {
       await Promise.race([line.send("Browser.close").catch(() => {}), ended]);

@@ -3,8 +3,8 @@ import { buildBridge } from "./bridge.ts";
 import { type PageFacts, receiveExposed, runPageApi } from "./pageApi.ts";
 import { buildWire, type Wire } from "./wire.ts";
 
-/** The isolated world of the page API. The page's own scripts never see into it. */
-export const API_WORLD = "page api";
+/** The isolated world of the page API. The page's own scripts never see into it. Chromium crashes over a blank in the name. */
+export const API_WORLD = "pageApi";
 /** What the API world calls to reach the main process, and what the main process calls there. */
 export const TO_MAIN = "toMain";
 export const FROM_MAIN = "fromMain";

@@ -1,0 +1,35 @@
+import { BrowserWindow } from "./BrowserWindow.ts";
+import type { Browser } from "./chromium/browser.ts";
+import { WebContents } from "./WebContents.ts";
+
+/** Chromium tells of a new title through the browser's own line. */
+export function watchTitles({ line }: Browser): void {
+  line.on("Target.targetInfoChanged", ({ targetInfo: { targetId, title } }) => {
+    WebContents.getAllWebContents()
+      .find((page) => page.targetId === targetId)
+      ?.navigationHistory.retitle(title);
+  });
+}
+
+/** Windows that pages open by themselves: the program decides before anything in them runs. */
+export function watchPopups({ line, lineTo }: Browser): void {
+  line.on("Target.attachedToTarget", ({ targetInfo: { targetId, openerId } }) => {
+    const opener = WebContents.getAllWebContents().find((page) => page.targetId === openerId);
+    if (!opener) return;
+    const wish = opener.wishes.shift();
+    const facts = {
+      url: wish?.url ?? "about:blank",
+      frameName: wish?.windowName === "_blank" ? "" : (wish?.windowName ?? ""),
+      features: wish?.windowFeatures.join(",") ?? "",
+      disposition: "new-window" as const,
+      referrer: { url: opener.getURL(), policy: "default" as const },
+    };
+    const answer = opener.openHandler(facts);
+    if (answer.action === "deny") {
+      line.send("Target.closeTarget", { targetId }).catch(() => {});
+      return;
+    }
+    const window = new BrowserWindow(answer.overrideBrowserWindowOptions, { line: lineTo(targetId), targetId });
+    opener.emit("did-create-window", window, facts);
+  });
+}
