@@ -80,8 +80,7 @@ export class PageNavigation implements History {
   }
 
   retitle(title: string): void {
-    // Without a title of its own, Chromium names a page by its address.
-    if (!this.#begun || title === "" || title === this.title || toBrowser(this.url).includes(title)) return;
+    if (!this.#begun || title === "" || title === this.title) return;
     this.title = title;
     this.#tell("page-title-updated", title, true);
   }
@@ -174,7 +173,10 @@ export class PageNavigation implements History {
     });
     page.on("Page.lifecycleEvent", ({ frameId, name, loaderId }) => {
       if (frameId !== mainFrame || this.url === "") return;
-      if (name === "DOMContentLoaded") this.#tell("dom-ready");
+      if (name === "DOMContentLoaded") {
+        this.#readTitle();
+        this.#tell("dom-ready");
+      }
       if (name !== "load") return;
       this.#loaded = loaderId;
       this.loading = false;
@@ -201,6 +203,15 @@ export class PageNavigation implements History {
     }
     this.#tell("did-fail-load", error.errno, error.code, error.url, true, 1, 1);
     this.#telling = this.#telling.then(() => load?.reject(error));
+  }
+
+  /** The first title of a page; Chromium tells of later ones by itself. */
+  #readTitle(): void {
+    const asked = this.#page.ask("Runtime.evaluate", { expression: "document.title", returnByValue: true });
+    this.#telling = this.#telling.then(async () => {
+      const answer = await asked.catch(() => null);
+      if (answer) this.retitle(answer.result.value);
+    });
   }
 
   #refreshHistory(): void {

@@ -4,7 +4,9 @@ import { WebContents } from "./WebContents.ts";
 
 /** Chromium tells of a new title through the browser's own line. */
 export function watchTitles({ line }: Browser): void {
-  line.on("Target.targetInfoChanged", ({ targetInfo: { targetId, title } }) => {
+  line.on("Target.targetInfoChanged", ({ targetInfo: { targetId, title, url } }) => {
+    // Chromium names a page without a title by its address.
+    if (url.endsWith(title)) return;
     WebContents.getAllWebContents()
       .find((page) => page.targetId === targetId)
       ?.navigationHistory.retitle(title);
