@@ -1,3 +1,5 @@
+import { inWholeProgramTest } from "./inTest.ts";
+
 /** A box that waits for its answer. */
 export interface Question {
   type: string;
@@ -18,7 +20,7 @@ export function somebodyLooks(): void {
 }
 
 /** A box is cancelled at once unless a test has started the program, or a person looks at its desk. */
-const attended = () => process.connected === true || performance.now() - seenAt < GLANCE_MS;
+const attended = () => inWholeProgramTest || performance.now() - seenAt < GLANCE_MS;
 
 type Offered = "showErrorBox" | "showMessageBox" | "showMessageBoxSync";
 type Options = Electron.MessageBoxOptions;

@@ -1,0 +1,36 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { setTimeout as pause } from "node:timers/promises";
+
+/** The command lines of the running processes whose environment holds that mark. */
+export function commandsOf(mark: string): string[] {
+  return pidsOf(mark).map((pid) => read(pid, "cmdline").replaceAll("\0", " ").trim());
+}
+
+/** Ends them all, and those that they start meanwhile. */
+export async function endAll(mark: string): Promise<void> {
+  for (let pids = pidsOf(mark); pids.length > 0; pids = pidsOf(mark)) {
+    for (const pid of pids) {
+      try {
+        process.kill(pid, "SIGKILL");
+      } catch {
+        // It has ended meanwhile.
+      }
+    }
+    await pause(10);
+  }
+}
+
+function pidsOf(mark: string): number[] {
+  return readdirSync("/proc")
+    .map(Number)
+    .filter((pid) => pid > 0 && read(pid, "environ").split("\0").includes(mark));
+}
+
+/** Empty for a process that has just ended, or is somebody else's. */
+function read(pid: number, file: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, "utf8");
+  } catch {
+    return "";
+  }
+}
