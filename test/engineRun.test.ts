@@ -1,0 +1,44 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { type Program, startProgram } from "./program.ts";
+
+/** The web app asks for the day's patients, and the engine begins to read them from the screen. */
+async function startReading(program: Program): Promise<void> {
+  const desktop = await program.desktop();
+  await desktop.openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });
+  const page = await program.page("main");
+  await page.evaluate(() => {
+    void Reflect.get(window, "corvaneTarnel")
+      .listPatients("open-dental-cua")
+      .catch(() => {});
+  });
+  await program.until("the engine", async () => engines(program).length > 0);
+}
+
+const engines = (program: Program) => program.leftRunning().filter((command) => command.includes("corvane_cua.cli"));
+
+test("nothing of a run outlives the program", async () => {
+  await using program = await startProgram();
+  await startReading(program);
+  expect(engines(program)).toEqual([expect.stringContaining("import-todays-charts --pms opendental")]);
+  expect(await program.quit()).toBe(0);
+  expect(program.leftRunning()).toEqual([]);
+});
+
+test("the engine rests while a person moves the mouse", async () => {
+  await using program = await startProgram();
+  await startReading(program);
+  const pauseFiles = () =>
+    readdirSync(join(program.home, "temp", "corvane-od-charts")).filter((name) => name.startsWith("corvane_pause_"));
+  const desktop = await program.desktop();
+  let x = 0;
+  await program.until("the pause", async () => {
+    x += 20;
+    await desktop.personActs({ kind: "move", x, y: 300 });
+    return program.output.includes("[agentic] paused");
+  });
+  expect(pauseFiles()).toHaveLength(1);
+  await program.said(/\[agentic\] resumed/);
+  expect(pauseFiles()).toEqual([]);
+});
