@@ -1,4 +1,5 @@
 import type { ChildProcess } from "node:child_process";
+import { once } from "node:events";
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -8,7 +9,14 @@ import { type EngineWishes, WISHES_VARIABLE } from "../../../../dev/practice/eng
 import { beginRepairCommit, endRepairCommit } from "../gates/repairCommit.ts";
 import { parseLastJsonObject } from "../output/result.ts";
 import { unwatched, watchScreenRun } from "../ports.ts";
-import { inflightChildCount, killAllInflightChildren, noteCancelledChild, runtimeChildCount } from "./children.ts";
+import { spawnCaptureHelperChild } from "./captureHelper.ts";
+import {
+  inflightChildCount,
+  killAllInflightChildren,
+  killEveryEngineChild,
+  noteCancelledChild,
+  runtimeChildCount,
+} from "./children.ts";
 import { type CuaRunOptions, runCUACommand } from "./command.ts";
 
 vi.mock("electron", () => ({
@@ -165,6 +173,16 @@ test("an engine that can't be had says why, and the next run starts clean", asyn
   writeFileSync(python, script);
   chmodSync(python, 0o755);
   expect(await run()).toMatchObject({ exitCode: 0 });
+});
+
+test("the screen camera counts among the engine's children until it has closed", async () => {
+  const camera = spawnCaptureHelperChild();
+  expect(runtimeChildCount()).toBe(1);
+  killEveryEngineChild();
+  await once(camera, "close");
+  beginRepairCommit();
+  expect(spawnCaptureHelperChild).toThrow("not available: install repair in progress");
+  endRepairCommit();
 });
 
 test("those who watch a screen run tell the engine, take their lines, and hear its end once", async () => {
