@@ -19,8 +19,11 @@ const webApp = await startWebApp(Number(new URL(buildSettings.developmentOrigin)
 console.log(`The practice's web app runs at ${webApp.origin}`);
 webApp.database = database?.login ?? null;
 
+// What a newcomer's Tarnel remembers stays in this folder, and can be thrown away.
+const home = join(root, ".practice");
 const program = runProgram({
-  CORVANE_CUA_HOME: makeEngineHome(join(root, "build", "engine-home")),
+  LOCALAPPDATA: home,
+  CORVANE_CUA_HOME: makeEngineHome(join(home, "engine")),
   ...process.env,
   TARNEL_TARGET_URL: webApp.origin,
 });

@@ -84,9 +84,8 @@ function offerAdapters(adapters: Awaited<ReturnType<typeof tarnel.listAdapters>>
 /** Those with a visit today come first, in the order of their visits. */
 function showPatients(patients: Patient[], visits: Appointment[]): void {
   const nextVisit = new Map(visits.toReversed().map((visit) => [visit.patientExternalId, visit.startsAt]));
-  const inOrder = patients.toSorted((a, b) =>
-    (nextVisit.get(a.externalId) ?? "~").localeCompare(nextVisit.get(b.externalId) ?? "~"),
-  );
+  const visitTime = ({ externalId }: Patient) => Date.parse(nextVisit.get(externalId) ?? "") || Number.MAX_VALUE;
+  const inOrder = patients.toSorted((a, b) => visitTime(a) - visitTime(b));
   table.tBodies[0]?.replaceChildren(
     ...inOrder.map((patient) => {
       const row = document.createElement("tr");

@@ -1,0 +1,53 @@
+import { z } from "zod";
+import { messageOf } from "../base/log.ts";
+
+export type SmsSendResult = { ok: true; messageSid?: string } | { ok: false; error: string };
+
+const MAX_CHARACTERS = 1600;
+const SEND_TIMEOUT_MS = 20_000;
+const acceptedMessage = z.object({ sid: z.string() });
+
+export function isTwilioConfigured(): boolean {
+  return account() !== null;
+}
+
+/** Sends one text message to a phone. Never throws. */
+export async function sendSms({ to, body }: { to: string; body: string }): Promise<SmsSendResult> {
+  const sender = account();
+  if (!sender) {
+    const missing = "Set TWILIO_ACCOUNT_SID, TWILIO_AUTH_TOKEN, and TWILIO_FROM_NUMBER in the environment";
+    return { ok: false, error: `Twilio is not configured. ${missing} and restart Tarnel to enable SMS.` };
+  }
+  if (!to || !body) return { ok: false, error: "Both `to` and `body` are required" };
+  if (body.length > MAX_CHARACTERS) return { ok: false, error: "SMS body exceeds 1600 characters" };
+  try {
+    const response = await fetch(
+      `https://api.twilio.com/2010-04-01/Accounts/${encodeURIComponent(sender.sid)}/Messages.json`,
+      {
+        method: "POST",
+        headers: { authorization: `Basic ${Buffer.from(`${sender.sid}:${sender.token}`).toString("base64")}` },
+        body: new URLSearchParams({ To: to, From: sender.from, Body: body }),
+        signal: AbortSignal.timeout(SEND_TIMEOUT_MS),
+      },
+    );
+    const text = await response.text();
+    if (!response.ok) return { ok: false, error: `Twilio ${response.status}: ${text.slice(0, 300)}` };
+    return { ok: true, ...sentMessage(text) };
+  } catch (error) {
+    return { ok: false, error: `Twilio request failed: ${messageOf(error)}` };
+  }
+}
+
+function account(): { sid: string; token: string; from: string } | null {
+  const { TWILIO_ACCOUNT_SID: sid, TWILIO_AUTH_TOKEN: token, TWILIO_FROM_NUMBER: from } = process.env;
+  return sid && token && from ? { sid, token, from } : null;
+}
+
+/** The message was taken, whether or not the answer can be read. */
+function sentMessage(text: string): { messageSid?: string } {
+  try {
+    return { messageSid: acceptedMessage.parse(JSON.parse(text)).sid };
+  } catch {
+    return {};
+  }
+}
