@@ -149,13 +149,13 @@ export class PageNavigation implements History {
     });
     page.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
-      this.#ownWish = false;
       if (frame.unreachableUrl) {
         this.url = fromBrowser(frame.unreachableUrl);
         // The failure of a load that the program asked for is told with its reason.
         if (!this.#load) this.#fail(new LoadError("ERR_FAILED", this.url), null);
         return;
       }
+      this.#ownWish = false;
       this.url = fromBrowser(frame.url + (frame.urlFragment ?? ""));
       if (this.#load?.id && this.#load.id !== frame.loaderId) {
         this.#load.reject(new LoadError("ERR_ABORTED", this.#load.url));
@@ -197,6 +197,7 @@ export class PageNavigation implements History {
   }
 
   #fail(error: LoadError, load: Load | null): void {
+    this.#ownWish = false;
     if (this.#load === load) {
       this.#load = null;
       this.loading = false;

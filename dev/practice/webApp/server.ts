@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import type { DatabaseLogin } from "../database/server.ts";
 
-export interface PracticeWebApp {
+export interface PracticeWebApp extends AsyncDisposable {
   origin: string;
   /** Every request that reached it: the method, the path, and the headers. */
   requests: { method: string; path: string; headers: IncomingMessage["headers"] }[];
@@ -22,7 +22,7 @@ const html = readFileSync(`${here}page.html`);
 /** The clinic's web app in small: one page that uses the page API as the real one does. */
 export async function startWebApp(port = 0): Promise<PracticeWebApp> {
   const files = await bundle();
-  const webApp: Omit<PracticeWebApp, "origin" | "stop"> = {
+  const webApp: Omit<PracticeWebApp, "origin" | "stop" | typeof Symbol.asyncDispose> = {
     requests: [],
     stagingAnswer: { allowed: true },
     database: null,
@@ -46,14 +46,12 @@ export async function startWebApp(port = 0): Promise<PracticeWebApp> {
   });
   await listen(server, port);
   const { port: taken } = server.address() as AddressInfo;
-  return Object.assign(webApp, {
-    origin: `http://localhost:${taken}`,
-    stop: () =>
-      new Promise<void>((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
-  });
+  const stop = () =>
+    new Promise<void>((resolve) => {
+      server.close(() => resolve());
+      server.closeAllConnections();
+    });
+  return Object.assign(webApp, { origin: `http://localhost:${taken}`, stop, [Symbol.asyncDispose]: stop });
 }
 
 function listen(server: Server, port: number): Promise<void> {

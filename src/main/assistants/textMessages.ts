@@ -30,9 +30,8 @@ export async function sendSms({ to, body }: { to: string; body: string }): Promi
         signal: AbortSignal.timeout(SEND_TIMEOUT_MS),
       },
     );
-    const text = await response.text();
-    if (!response.ok) return { ok: false, error: `Twilio ${response.status}: ${text.slice(0, 300)}` };
-    return { ok: true, ...sentMessage(text) };
+    if (response.ok) return { ok: true, ...(await sentMessage(response)) };
+    return { ok: false, error: `Twilio ${response.status}: ${(await response.text()).slice(0, 300)}` };
   } catch (error) {
     return { ok: false, error: `Twilio request failed: ${messageOf(error)}` };
   }
@@ -44,9 +43,9 @@ function account(): { sid: string; token: string; from: string } | null {
 }
 
 /** The message was taken, whether or not the answer can be read. */
-function sentMessage(text: string): { messageSid?: string } {
+async function sentMessage(response: Response): Promise<{ messageSid?: string }> {
   try {
-    return { messageSid: acceptedMessage.parse(JSON.parse(text)).sid };
+    return { messageSid: acceptedMessage.parse(await response.json()).sid };
   } catch {
     return {};
   }

@@ -4,9 +4,8 @@ import type { NavState } from "../../shared/channels/program.ts";
 import { log } from "../base/log.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { appTargetBase } from "../webApp/origin.ts";
-import { ownPageUrl } from "../webApp/ownPages.ts";
 import { noteSelfRefocus } from "../webApp/presence.ts";
-import { openWindow } from "../webApp/programWindow.ts";
+import { openWindow, showOwnPage } from "../webApp/programWindow.ts";
 import { getMainAppWindow } from "../webApp/windows.ts";
 
 const LOAD_ABORTED = -3;
@@ -33,7 +32,7 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
   page.on("did-fail-load", (_event, code, reason, address, isMainFrame) => {
     if (!isMainFrame || code === LOAD_ABORTED) return;
     log("main-window", `the web app did not load: ${reason}`);
-    void window.loadURL(`${ownPageUrl("unreachable")}?to=${encodeURIComponent(address)}`);
+    showOwnPage(window, "unreachable", { to: address });
   });
   loadWebApp(window);
   return window;

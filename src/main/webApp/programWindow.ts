@@ -1,6 +1,6 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
 import type { WindowRole } from "../../shared/channels/channel.ts";
-import { log, messageOf } from "../base/log.ts";
+import { log, log, messageOf, messageOf } from "../base/log.ts";
 import { ownPageUrl, pageApiScript } from "./ownPages.ts";
 import { takeRole } from "./windows.ts";
 
@@ -23,9 +23,11 @@ export function openWindow(role: WindowRole, options: BrowserWindowConstructorOp
 /** A window that shows one of the program's own pages. */
 export function openOwnPage(role: WindowRole, page: string, options: BrowserWindowConstructorOptions): BrowserWindow {
   const window = openWindow(role, options);
-  window.loadURL(ownPageUrl(page)).catch((error) => {
-    // A window may be closed before its page is there.
-    if (!window.isDestroyed()) log("windows", `the page "${page}" did not load: ${messageOf(error)}`);
-  });
+  showOwnPage(window, page);
   return window;
+}
+
+export function showOwnPage(window: BrowserWindow, page: string, question: Record<string, string> = {}): void {
+  const address = `${ownPageUrl(page)}?${new URLSearchParams(question)}`;
+  window.loadURL(address).catch((error) => log("windows", `${page} did not load: ${messageOf(error)}`));
 }
