@@ -355,6 +355,10 @@ export class PracticeDesktop implements Desktop {
     return true;
   }
 
+  endWithProgram(): boolean {
+    return true;
+  }
+
   async queryRegistry(key: string, { value }: RegistryQuery): Promise<string | null> {
     return this.#registry.get(registryEntry(key, value)) ?? null;
   }

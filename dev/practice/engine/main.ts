@@ -3,9 +3,6 @@ import { type CommandResult, Engine } from "./Engine.ts";
 import { troubleAtStart } from "./trouble.ts";
 import { readWishes } from "./wishes.ts";
 
-/** A program that died leaves no engine behind for longer than this. */
-const LONGEST_ORPHANED_MS = 60_000;
-
 // Called as the real engine is: python -m corvane_cua.cli <command> --flag value … One file a command.
 const [dashM, module, command = "", ...rest] = process.argv.slice(2);
 const file = new URL(`./commands/${command}.ts`, import.meta.url);
@@ -14,8 +11,9 @@ if (dashM !== "-m" || module !== "corvane_cua.cli" || !/^[a-z-]+$/.test(command)
   process.exit(2);
 }
 
-const parent = process.ppid;
-setInterval(() => process.ppid === parent || process.exit(3), LONGEST_ORPHANED_MS).unref();
+// Where Windows doesn't see to it, the engine itself ends soon after the program that started it.
+const program = process.ppid;
+setInterval(() => process.ppid === program || process.exit(3), 500).unref();
 
 const wishes = readWishes();
 await troubleAtStart(wishes);

@@ -128,6 +128,11 @@ export interface Desktop {
   processExeName(pid: number): string | null;
   /** Ends a process and all it started, at once; whether it was found. */
   killTree(pid: number): boolean;
+  /**
+   * Ties a process, and all it starts from now on, to this program: Windows ends them when the program is gone, also
+   * after a crash. Whether that worked. For what works on the program's behalf, never for what it opens for a person.
+   */
+  endWithProgram(pid: number): boolean;
 
   /** What `reg.exe query` prints, also when it stopped half-way; null when there is nothing. */
   queryRegistry(key: string, query: RegistryQuery): Promise<string | null>;

@@ -32,6 +32,7 @@ export const emptyDesktop: Desktop = {
   processPath: () => null,
   processExeName: () => null,
   killTree: () => false,
+  endWithProgram: () => false,
   queryRegistry: async () => null,
   runPowerShell: async () => {
     throw new Error("PowerShell is only there on Windows");

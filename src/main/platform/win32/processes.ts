@@ -2,11 +2,12 @@ import { win32 } from "node:path";
 import type { Desktop, RunningProcess } from "../contract.ts";
 import { type Koffi, textOf } from "./koffi.ts";
 
-type ProcessCalls = Pick<Desktop, "processes" | "processPath" | "processExeName" | "killTree">;
+type ProcessCalls = Pick<Desktop, "processes" | "processPath" | "processExeName" | "killTree" | "endWithProgram">;
 
 const allProcesses = 0x2;
 const queryLimited = 0x1000;
 const terminate = 0x0001;
+const setQuota = 0x0100;
 const noHandle = -1;
 
 export function processCalls(koffi: Koffi): ProcessCalls {
@@ -37,8 +38,14 @@ export function processCalls(koffi: Koffi): ProcessCalls {
   const QueryFullProcessImageNameW = kernel32.func(
     "BOOL QueryFullProcessImageNameW(intptr process, uint32 flags, void *path, _Inout_ uint32 *units)",
   );
+  const CreateJobObjectW = kernel32.func("intptr CreateJobObjectW(void *security, str16 name)");
+  const SetInformationJobObject = kernel32.func(
+    "BOOL SetInformationJobObject(intptr job, int kind, void *information, uint32 size)",
+  );
+  const AssignProcessToJobObject = kernel32.func("BOOL AssignProcessToJobObject(intptr job, intptr process)");
 
   const path = Buffer.alloc(2 * 32_768);
+  let job: number | bigint | undefined;
 
   function startedAt(handle: number | bigint): bigint | null {
     const created: [number | bigint] = [0];
@@ -66,6 +73,16 @@ export function processCalls(koffi: Koffi): ProcessCalls {
     const known = QueryFullProcessImageNameW(handle, 0, path, units);
     CloseHandle(handle);
     return known ? textOf(path, units[0]) : null;
+  }
+
+  /** Never closed: Windows does that when this program is gone, and ends whatever is in the job. */
+  function createJob(): number | bigint {
+    const created = CreateJobObjectW(null, null);
+    const extendedLimits = 9;
+    const killOnClose = 0x2000;
+    const limits = Buffer.alloc(144);
+    limits.writeUInt32LE(killOnClose, 16);
+    return SetInformationJobObject(created, extendedLimits, limits, limits.length) ? created : 0;
   }
 
   return {
@@ -106,6 +123,13 @@ export function processCalls(koffi: Koffi): ProcessCalls {
       } finally {
         for (const { handle } of tree.values()) CloseHandle(handle);
       }
+    },
+    endWithProgram(pid) {
+      job ??= createJob();
+      const handle = OpenProcess(setQuota | terminate, 0, pid);
+      const tied = AssignProcessToJobObject(job, handle) !== 0;
+      if (handle) CloseHandle(handle);
+      return tied;
     },
   };
 }
