@@ -1,6 +1,6 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
 import type { WindowRole } from "../../shared/channels/channel.ts";
-import { log, log, messageOf, messageOf } from "../base/log.ts";
+import { log, messageOf } from "../base/log.ts";
 import { ownPageUrl, pageApiScript } from "./ownPages.ts";
 import { takeRole } from "./windows.ts";
 
