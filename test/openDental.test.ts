@@ -5,6 +5,7 @@ import type { DatabaseLogin } from "../dev/practice/database/server.ts";
 import { testPractice } from "../dev/practice/database/testPractice.ts";
 import { dayFromToday, PATIENTS, VISITS } from "../dev/practice/day.ts";
 import { type Database, openDatabase } from "../src/main/adapters/openDental/connection/database.ts";
+import type { NotePayload, OdontogramPayload } from "../src/shared/writes.ts";
 import { type Program, startProgram } from "./program.ts";
 
 let login: DatabaseLogin;
@@ -54,6 +55,40 @@ it("an appointment moved in the web app moves in the practice's table", async ()
   expect(that).toMatchObject([{ externalId: "214", patientName: "Mateo Villaseñor" }]);
 });
 
+const visit = { encounterDate: "2033-05-02", source: { adapterId: "open-dental", sessionId: "v1" } } as const;
+const note: NotePayload = { ...visit, body: "It's “fine” 😀, 100%" };
+const crown = { flags: { crown: true }, flagStatus: { crown: "planned" } };
+const odontogram: OdontogramPayload = { ...visit, notation: "FDI", data: JSON.stringify({ teeth: { 36: crown } }) };
+
+async function pushVisit() {
+  const page = await program.page("main");
+  return page.evaluate(
+    async (sent) => [
+      await window.corvaneTarnel.pushNote("open-dental", "101", sent.note),
+      await window.corvaneTarnel.pushOdontogram("open-dental", "101", sent.odontogram),
+    ],
+    { note, odontogram },
+  );
+}
+
+it("a visit's note and chart go from the web app into the practice's tables and back", async () => {
+  expect(await pushVisit()).toMatchObject([
+    { ok: true, verified: true, placement: "commlog" },
+    { ok: true, verifiedAll: true, coverage: { native: 1, total: 1 } },
+  ]);
+  expect(await practice.runAsGiven("SELECT Note FROM commlog WHERE Note LIKE '%v1-note%'")).toEqual([
+    { Note: `${note.body}\n\n[corvane-id:v1-note]` },
+  ]);
+  const page = await program.page("main");
+  const chart = await page.evaluate(() => window.corvaneTarnel.getPatientChart("open-dental", "101"));
+  expect(chart.procedures[0]).toMatchObject({
+    procDate: "2033-05-02",
+    toothNum: "19",
+    procCode: "CRN1",
+    procStatus: 1,
+  });
+});
+
 it("the settings window shows the connection without its password, tries another, and forgets it", async () => {
   const page = await program.page("main");
   await page.getByRole("button", { name: "Settings" }).click();
@@ -72,4 +107,12 @@ it("the settings window shows the connection without its password, tries another
 
   const kept = readFileSync(join(program.userData, "settings.json"), "utf8");
   for (const secret of [login.password, "wrong-password"]) expect(program.output + kept).not.toContain(secret);
+});
+
+it("notes and charts are left to the agent on screen without a connection", async () => {
+  const error = expect.stringMatching(/^Direct-database clinical writes are disabled — .*on-screen agent/);
+  expect(await pushVisit()).toMatchObject([
+    { ok: false, error },
+    { ok: false, lane: "cua", written: [], error },
+  ]);
 });

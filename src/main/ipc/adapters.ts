@@ -1,8 +1,8 @@
 import type { PMSAdapter } from "../../shared/adapter.ts";
 import type { DentalChartRead, RecordRead } from "../../shared/record.ts";
-import type { OdontogramPushResult } from "../../shared/writes.ts";
 import { bookAppointment } from "../adapters/bookAppointment.ts";
 import { detectActivePms } from "../adapters/detectActivePms.ts";
+import { nothingCharted } from "../adapters/openDental/charting/pushOdontogram.ts";
 import { isDirectDbReady } from "../adapters/openDental/directDb.ts";
 import { adapterRegistry, openDental } from "../adapters/registry.ts";
 import { messageOf } from "../base/log.ts";
@@ -116,10 +116,10 @@ export function handleAdapterRequests(): void {
     },
     PUSH_ODONTOGRAM: async (sent) => {
       const adapter = adapterOf(sent);
-      if (await mustGoOnScreen(adapter)) return nothingCharted(WRITE_ON_SCREEN);
+      if (await mustGoOnScreen(adapter)) return nothingCharted("cua", WRITE_ON_SCREEN);
       return (
         adapter.pushOdontogram?.(sent.patientId, sent.odontogram) ??
-        nothingCharted(`${sent.adapterId} does not support charting.`)
+        nothingCharted("cua", `${sent.adapterId} does not support charting.`)
       );
     },
   });
@@ -130,19 +130,6 @@ const WRITE_ON_SCREEN =
 
 async function mustGoOnScreen(adapter: PMSAdapter): Promise<boolean> {
   return adapter === openDental && !(await isDirectDbReady());
-}
-
-function nothingCharted(error: string): OdontogramPushResult {
-  return {
-    ok: false,
-    lane: "cua",
-    written: [],
-    fallback: [],
-    skipped: [],
-    verifiedAll: false,
-    coverage: { native: 0, fallback: 0, skipped: 0, total: 0 },
-    error,
-  };
 }
 
 function noChart({ adapterId, patientId }: { adapterId: string; patientId: string }): DentalChartRead {

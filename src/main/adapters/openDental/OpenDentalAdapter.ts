@@ -2,8 +2,7 @@ import type { AdapterDescriptor, AppointmentRange, ConnectionTestResult, PMSAdap
 import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../../../shared/patients.ts";
 import type { DentalChartRead, Note, RecordRead } from "../../../shared/record.ts";
 import type { Appointment, ScheduleRoster, UpdateAppointmentResult } from "../../../shared/schedule.ts";
-import type { PushNoteResult } from "../../../shared/writes.ts";
-import { NotImplementedError } from "../NotImplementedError.ts";
+import type { NotePayload, OdontogramPayload, OdontogramPushResult, PushNoteResult } from "../../../shared/writes.ts";
 import { OPEN_DENTAL_SYNC_MANIFEST } from "../syncManifests.ts";
 import {
   type AppointmentToBook,
@@ -12,7 +11,11 @@ import {
   updateAppointment,
 } from "./booking/appointments.ts";
 import { type EnsurePatientResult, ensurePatient, type PatientToBook } from "./booking/ensurePatient.ts";
+import type { OdontogramWritePlan } from "./charting/plan/writePlan.ts";
+import { compileOdontogramPlan, pushOdontogram, verifyPlanItemsPresent } from "./charting/pushOdontogram.ts";
 import { PracticeConnection, testConnection } from "./connection/PracticeConnection.ts";
+import { type CommlogNoteCheck, verifyCommlogNote } from "./notes/commlog.ts";
+import { pushNote } from "./notes/pushNote.ts";
 import { listAppointmentsRange, listAppointmentsToday } from "./reads/appointments.ts";
 import { getPatientChart, getPatientRecord } from "./reads/chart.ts";
 import { listAllNotes } from "./reads/notes.ts";
@@ -122,8 +125,27 @@ export class OpenDentalAdapter implements PMSAdapter {
     return updateAppointment(await this.#database(), change);
   }
 
-  async pushNote(): Promise<PushNoteResult> {
-    throw new NotImplementedError("open-dental", "pushNote");
+  async pushNote(patientExternalId: string, note: NotePayload): Promise<PushNoteResult> {
+    return pushNote(await this.#database(), patientExternalId, note);
+  }
+
+  async verifyCommlogNote(patientExternalId: string, sessionId: string): Promise<CommlogNoteCheck> {
+    return verifyCommlogNote(await this.#database(), patientExternalId, sessionId);
+  }
+
+  async pushOdontogram(patientExternalId: string, payload: OdontogramPayload): Promise<OdontogramPushResult> {
+    return pushOdontogram(await this.#database(), patientExternalId, payload);
+  }
+
+  async compileOdontogramPlan(
+    patientExternalId: string,
+    payload: OdontogramPayload,
+  ): Promise<OdontogramWritePlan | { error: string }> {
+    return compileOdontogramPlan(await this.#database(), patientExternalId, payload);
+  }
+
+  async verifyPlanItemsPresent(patientExternalId: string, plan: OdontogramWritePlan): Promise<Set<string>> {
+    return verifyPlanItemsPresent(await this.#database(), patientExternalId, plan);
   }
 
   /** Runs one statement as it stands. Whether it only reads is for the caller to make sure. */

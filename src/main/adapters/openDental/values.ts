@@ -12,6 +12,12 @@ export function leadingNumber(text: string): string | null {
   return number && `${number[1] === "-" ? "-" : ""}${number[2]}`;
 }
 
+/** The number of a row that an id names; null when it can't be one. */
+export function positiveNumber(text: string): string | null {
+  const number = leadingNumber(text);
+  return number && /^[1-9]/.test(number) ? number : null;
+}
+
 /** The number of another row that this one names; Open Dental writes 0 for none. */
 export function rowNumber(number: string | null): string | undefined {
   return number === null || number === "0" ? undefined : number;

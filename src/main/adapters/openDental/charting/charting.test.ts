@@ -1,0 +1,260 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { breakingWire } from "../../../../../dev/practice/database/breakingWire.ts";
+import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
+import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
+import type { OdontogramPayload, OdontogramPushResult } from "../../../../shared/writes.ts";
+import { type Database, openDatabase } from "../connection/database.ts";
+import { compileOdontogramPlan, pushOdontogram, verifyPlanItemsPresent } from "./pushOdontogram.ts";
+
+const DAY = "2033-05-02";
+const CHARTED = ["procedurelog", "toothinitial", "perioexam", "periomeasure", "commlog"];
+let login: DatabaseLogin;
+let practice: Database;
+
+beforeAll(async () => {
+  login = await testPractice();
+  practice = openDatabase(login);
+});
+beforeEach(async () => {
+  for (const table of CHARTED) await practice.change(`DELETE FROM ${table}`, []);
+});
+afterAll(() => practice.close());
+
+const payload = (chart: object, rest: Partial<OdontogramPayload> = {}): OdontogramPayload => ({
+  encounterDate: DAY,
+  notation: "Universal",
+  data: JSON.stringify(chart),
+  source: { adapterId: "open-dental", sessionId: "s1" },
+  ...rest,
+});
+const push = (teeth: object, rest?: Partial<OdontogramPayload>, database = practice) =>
+  pushOdontogram(database, "101", payload({ teeth }, rest));
+const crown = (status?: string) => ({ 3: { flags: { crown: true }, flagStatus: { crown: status } } });
+const all = (table: string, columns: string) => practice.runAsGiven(`SELECT ${columns} FROM ${table} ORDER BY 1`);
+const outcomes = ({ written }: OdontogramPushResult) => written.map(({ ok, detail }) => [ok, detail]);
+const present = [true, "already present"];
+
+describe("a chart", () => {
+  const chart = {
+    teeth: {
+      3: { flags: { crown: true, implant: true }, flagStatus: { crown: "planned" } },
+      8: { surfaces: { buccal: ["caries"] }, probing: { MB: 4 } },
+      12: { flags: { missing: true } },
+      14: { flags: { watch: true }, flagSource: { watch: "pms" }, notes: "Says it's “fine”, 100% 😀" },
+    },
+  };
+
+  it("is written finding by finding, with one note for the rest, and found again", async () => {
+    const first = await pushOdontogram(practice, "101", payload(chart));
+    expect(first).toMatchObject({ ok: true, lane: "direct-db", verifiedAll: true });
+    expect(first.written.map(({ sourceLabel, detail }) => [sourceLabel, detail])).toEqual([
+      ["Crown on #3 — planned (TP)", undefined],
+      ["Implant on #3", undefined],
+      ["caries F on #8 — condition (Cn), Dx Caries", undefined],
+      ["Missing #12", undefined],
+      ["Perio exam — 1 teeth", expect.stringMatching(/^exam \d+ — probing 1\/1, bleeding 1\/1$/)],
+    ]);
+    expect(first.fallback).toMatchObject([{ ok: true, verified: true, detail: "written to the chart note" }]);
+    expect(first.skipped).toMatchObject([{ ok: false, sourceLabel: "Watch on #14", detail: "already in Open Dental" }]);
+    expect(first.coverage).toEqual({ native: 5, fallback: 1, skipped: 1, total: 7 });
+
+    const rows = await all("procedurelog", "ProcNum, CodeNum, ToothNum, Surf, ProcStatus, ProvNum, DateTP, Dx");
+    expect(rows).toMatchObject([
+      { CodeNum: 1, ToothNum: "3", Surf: "", ProcStatus: 1, ProvNum: 1, DateTP: DAY, Dx: 0 },
+      { CodeNum: 17, ToothNum: "3", ProcStatus: 3, DateTP: "0001-01-01" },
+      { CodeNum: 7, ToothNum: "8", Surf: "F", ProcStatus: 7, Dx: 12 },
+    ]);
+    expect(await all("toothinitial", "PatNum, ToothNum, InitialType")).toEqual([
+      { PatNum: 101, ToothNum: "12", InitialType: 0 },
+    ]);
+    const note = "Chart items not natively representable in Open Dental: Says it's “fine”, 100% 😀 (#14).";
+    expect(first.fallbackNote).toBe(note);
+    expect(await all("commlog", "Note")).toEqual([{ Note: `${note}\n\n[corvane-id:s1-chart]` }]);
+
+    const before = await Promise.all(CHARTED.map((table) => practice.runAsGiven(`SELECT COUNT(*) FROM ${table}`)));
+    const again = await pushOdontogram(practice, "101", payload(chart));
+    expect(outcomes(again).slice(0, 4)).toEqual([present, present, present, present]);
+    expect(again).toMatchObject({ ok: true, verifiedAll: true });
+    const after = await Promise.all(CHARTED.map((table) => practice.runAsGiven(`SELECT COUNT(*) FROM ${table}`)));
+    expect(after).toEqual(before);
+  });
+
+  it("is shown before it is written", async () => {
+    const preview = await pushOdontogram(practice, "101", payload(chart, { previewOnly: true }));
+    expect(preview).toMatchObject({ ok: true, preview: true, written: [], verifiedAll: false });
+    expect(preview.fallback).toMatchObject([{ ok: true, verified: false, detail: "appended to the note" }]);
+    expect(preview.planItems?.slice(0, 2)).toMatchObject([
+      { procCode: "CRN1", confidence: "paint-type" },
+      { procCode: "IMP1", confidence: "keyword" },
+    ]);
+    expect((await Promise.all(CHARTED.map((table) => all(table, "*")))).flat()).toEqual([]);
+  });
+
+  it("can be looked up item by item", async () => {
+    const plan = await compileOdontogramPlan(practice, "101", payload(chart));
+    if ("error" in plan) throw new Error(plan.error);
+    expect(await verifyPlanItemsPresent(practice, "101", plan)).toEqual(new Set());
+    await pushOdontogram(practice, "101", payload(chart));
+    const natives = plan.items.filter(({ kind }) => kind === "procedurelog" || kind === "toothinitial-missing");
+    expect(await verifyPlanItemsPresent(practice, "101", plan)).toEqual(new Set(natives.map(({ id }) => id)));
+    expect(await verifyPlanItemsPresent(practice, "x", plan)).toEqual(new Set());
+  });
+
+  it.each([
+    ["0", {}, "Invalid patientExternalId — must be a positive Open Dental PatNum"],
+    ["999", {}, "No patient with PatNum=999"],
+    [
+      "101",
+      { data: '{"teeth":{"8":{"notes":5}}}' },
+      expect.stringMatching(/^Failed to compile write plan: .*\n.*notes/),
+    ],
+    ["101", { encounterDate: "2033-02-31" }, "Failed to compile write plan: no calendar has the day 2033-02-31"],
+  ])("of %s with %j is refused before anything is written", async (id, rest, error) => {
+    const refused = await pushOdontogram(practice, id, payload(chart, rest));
+    expect(refused).toMatchObject({ ok: false, lane: "direct-db", written: [], fallback: [], skipped: [], error });
+  });
+});
+
+describe("a procedure", () => {
+  it("that was completed gets its visit, its day and the fee of the patient's or the provider's schedule", async () => {
+    const visit = await addRow(practice, "appointment", { PatNum: 101, AptDateTime: `${DAY} 09:00:00`, AptStatus: 1 });
+    await push(crown());
+    const completed = await push(crown("completed"));
+    expect(outcomes(completed)).toEqual([[true, "status updated"]]);
+    const columns = "ProcStatus, ProcFee, AptNum, DateComplete, DateTP";
+    const done = { ProcStatus: 2, AptNum: Number(visit), DateComplete: DAY, DateTP: "0001-01-01" };
+    expect(await all("procedurelog", columns)).toEqual([{ ...done, ProcFee: 1180 }]);
+
+    await practice.change("DELETE FROM procedurelog", []);
+    await practice.change("UPDATE patient SET FeeSched = 2 WHERE PatNum = 101", []);
+    for (const [Amount, ClinicNum] of [
+      [700, 3],
+      [900, 0],
+    ] as const) {
+      await addRow(practice, "fee", { CodeNum: 1, FeeSched: 2, Amount, ClinicNum });
+    }
+    await push(crown("completed"));
+    expect(await all("procedurelog", columns)).toEqual([{ ...done, ProcFee: 900 }]);
+    await practice.change("DELETE FROM appointment WHERE AptNum = ?", [visit]);
+  });
+
+  it("that staff completed is never changed", async () => {
+    const row = { PatNum: 101, CodeNum: 1, ToothNum: "3", ProcStatus: 2, ProcDate: DAY, ProcFee: 5 };
+    await addRow(practice, "procedurelog", row);
+    await addRow(practice, "procedurelog", { ...row, ProcStatus: 3 });
+    const before = await all("procedurelog", "*");
+    const planned = await push(crown("planned"));
+    expect([planned.ok, outcomes(planned)]).toEqual([false, [[false, "already completed in Open Dental"]]]);
+    expect(outcomes(await push(crown("completed")))).toEqual([present]);
+    expect(await all("procedurelog", "*")).toEqual(before);
+    await practice.change("DELETE FROM procedurelog WHERE ProcStatus = 3", []);
+    expect(outcomes(await push(crown()))).toEqual([present]);
+    expect(await all("procedurelog", "*")).toEqual(before.slice(0, 1));
+  });
+
+  it("never shares its row with a condition or with another finding of the push", async () => {
+    // The practice has no caries code, so caries on a surface is written with that of a composite.
+    const filled = { 8: { surfaces: { buccal: ["composite", "caries"] } } };
+    for (const expected of [[true, undefined], present]) {
+      expect(outcomes(await push(filled))).toEqual([expected, expected]);
+      expect((await all("procedurelog", "ProcStatus")).map(({ ProcStatus }) => ProcStatus)).toEqual([3, 7]);
+    }
+    // A bridge's parts have one code here.
+    await practice.change("UPDATE procedurecode SET Descript = 'Bridge' WHERE PaintType = 10", []);
+    const flags = { bridge: true, pontic: true };
+    const bridge = { 5: { flags, flagStatus: { bridge: "planned" } } };
+    for (const expected of [[true, undefined], present]) {
+      expect(outcomes(await push(bridge))).toEqual([expected, expected]);
+      expect(await practice.runAsGiven("SELECT ProcStatus FROM procedurelog WHERE ToothNum = 5")).toHaveLength(2);
+    }
+  });
+});
+
+describe("a perio exam", () => {
+  const measured = () =>
+    all("periomeasure", "SequenceType, IntTooth, ToothValue, MBvalue, Bvalue, DBvalue, MLvalue, Lvalue, DLvalue");
+  const probed = {
+    3: { probing: { MB: { mm: 4, bop: true }, DL: 3 }, gm: { MB: -2, B: 1 }, mobility: 2, furcations: { B: 1 } },
+  };
+
+  it("holds a row for each kind of reading, and those of the last push only", async () => {
+    const exams = [await push(probed), await push(probed)].map(({ written }) => written[0]?.detail);
+    const kinds = "probing 1/1, bleeding 1/1, gingival margin 1/1, mobility 1/1, furcation 1/1";
+    const [exam] = await all("perioexam", "PerioExamNum, PatNum, ExamDate, ProvNum, Note");
+    expect(exam).toMatchObject({ PatNum: 101, ExamDate: DAY, ProvNum: 1, Note: "[corvane-id:s1-perio]" });
+    expect(exams).toEqual(Array(2).fill(`exam ${exam?.PerioExamNum} — ${kinds}`));
+    expect((await measured()).map((row) => Object.values(row))).toEqual([
+      [0, 3, 2, -1, -1, -1, -1, -1, -1],
+      [1, 3, -1, -1, 1, -1, -1, -1, -1],
+      [2, 3, -1, 102, 1, -1, -1, -1, -1],
+      [4, 3, -1, 4, -1, -1, -1, -1, 3],
+      [6, 3, -1, 1, 0, 0, 0, 0, 0],
+    ]);
+    await push(probed, { source: { adapterId: "open-dental" } });
+    expect((await all("perioexam", "PerioExamNum, Note")).map(({ Note }) => Note)).toEqual([exam?.Note, ""]);
+  });
+
+  it.each(["InnoDB", "MyISAM"])(
+    "keeps its earlier readings in %s tables when the new ones can't be kept",
+    async (engine) => {
+      for (const table of ["perioexam", "periomeasure"])
+        await practice.change(`ALTER TABLE ${table} ENGINE = ${engine}`, []);
+      const wrong = { 3: { probing: { MB: 99_999 } } };
+      const shown = () => practice.runAsGiven("SELECT PerioExamNum FROM perioexam WHERE PatNum <> 0");
+      expect((await push(wrong)).written).toMatchObject([
+        { ok: false, detail: expect.stringContaining("probing 0/1") },
+      ]);
+      expect([await shown(), await measured()]).toEqual([[], []]);
+      await push(probed);
+      const before = await measured();
+      await push(wrong);
+      expect(await measured()).toEqual(before);
+
+      for (const words of ["INSERT INTO periomeasure", "DELETE FROM periomeasure"]) {
+        const wire = await breakingWire(login, words);
+        const database = openDatabase(wire.login);
+        expect(await push(probed, {}, database)).toMatchObject({ ok: false, verifiedAll: false });
+        expect(await measured()).toEqual(expect.arrayContaining(before));
+        expect(await push(probed, {}, database)).toMatchObject({ ok: true, verifiedAll: true });
+        expect(await measured()).toEqual(before);
+        await database.close();
+        wire.stop();
+      }
+    },
+  );
+});
+
+it("each finding stands alone when the server goes away or a table is missing", async () => {
+  const teeth = { 3: { flags: { crown: true, rct: true } }, 5: { flags: { missing: true } } };
+  const wire = await breakingWire(login, "INSERT INTO procedurelog");
+  const database = openDatabase(wire.login);
+  const broken = await push(teeth, {}, database);
+  expect(broken).toMatchObject({ ok: false, verifiedAll: false });
+  expect(broken.written.map(({ ok }) => ok)).toEqual([false, true, true]);
+  expect(await all("procedurelog", "CodeNum")).toHaveLength(1);
+  await database.close();
+  wire.stop();
+
+  await practice.change("RENAME TABLE toothinitial TO gone", []);
+  const { written } = await push(teeth);
+  expect(written).toMatchObject([
+    { ok: true },
+    { ok: true },
+    { ok: false, detail: expect.stringContaining("toothinitial") },
+  ]);
+  await practice.change("RENAME TABLE gone TO toothinitial", []);
+});
+
+it.each(["InnoDB", "MyISAM"])("a finding that can't be kept whole leaves no row in %s tables", async (engine) => {
+  await practice.change(`ALTER TABLE procedurelog MODIFY Surf varchar(2) NOT NULL, ENGINE = ${engine}`, []);
+  const surfaces = { mesial: ["amalgam"], occlusal: ["amalgam"], distal: ["amalgam"] };
+  expect(outcomes(await push({ 3: { surfaces } }))).toEqual([[false, "did not read back"]]);
+  expect(await all("procedurelog", "*")).toEqual([]);
+});
+
+it("fails the findings of a note that can't be written", async () => {
+  await practice.change("ALTER TABLE commlog DROP COLUMN DateTStamp", []);
+  const pushed = await push({ 3: { notes: "Hurts" } });
+  expect(pushed).toMatchObject({ ok: false, verifiedAll: false });
+  expect(pushed.fallback).toMatchObject([{ ok: false, detail: "note write failed — finding not recorded" }]);
+});

@@ -1,0 +1,121 @@
+import type { Database, Statements } from "../connection/database.ts";
+import { commlogMarker, escapeLike } from "../encounter.ts";
+import { holdsAny, type PerioToothPlan, type SiteValues } from "./plan/perioReadings.ts";
+import type { PerioExamItem } from "./plan/planItems.ts";
+
+/**
+ * Writes the readings as one exam. What an earlier push of the same chart left in it goes last. Answers how many rows
+ * of each kind were found again.
+ */
+export async function writePerioItem(
+  database: Database,
+  { patNum, provNum, sessionId }: { patNum: string; provNum: string; sessionId: string },
+  { perio: { examDate, teeth } }: PerioExamItem,
+): Promise<string> {
+  const marker = commlogMarker(sessionId, "perio");
+  const measures = teeth.flatMap(measuresOf);
+  return database.write(async (statements) => {
+    const earlier = marker ? await findMarkedExam(statements, patNum, examDate, marker) : undefined;
+    // Nobody's until all of it is there, so that no half of it shows where a table knows no transactions.
+    const examNum =
+      earlier ??
+      (await statements.insert(
+        "INSERT INTO perioexam (PatNum, ExamDate, ProvNum, DateTMeasureEdit, Note) VALUES (0, ?, ?, NOW(), ?)",
+        [examDate, provNum, marker ?? ""],
+      ));
+    const before = await readMeasures(statements, examNum);
+    await addMeasures(statements, examNum, measures);
+    const added = (await readMeasures(statements, examNum)).filter(({ id }) => !before.some((old) => old.id === id));
+    const found = new Set(added.map(({ values }) => String(values)));
+    const kept = measures.filter((measure) => found.has(String(measure)));
+    const outcome = `exam ${examNum} — ${countByKind(kept, measures)}`;
+    if (kept.length < measures.length) {
+      await deleteMeasures(statements, added);
+      throw new Error(outcome);
+    }
+    await deleteMeasures(statements, before);
+    if (!earlier) await statements.change("UPDATE perioexam SET PatNum = ? WHERE PerioExamNum = ?", [patNum, examNum]);
+    return outcome;
+  });
+}
+
+async function findMarkedExam(
+  statements: Statements,
+  patNum: string,
+  examDate: string,
+  marker: string,
+): Promise<string | undefined> {
+  const [exam] = await statements.rows<{ examNum: string }>(
+    `SELECT PerioExamNum AS examNum FROM perioexam WHERE PatNum = ? AND ExamDate = ? AND Note LIKE ?
+     ORDER BY PerioExamNum DESC LIMIT 1`,
+    [patNum, examDate, `%${escapeLike(marker)}%`],
+  );
+  return exam?.examNum;
+}
+
+const COLUMNS = "SequenceType, IntTooth, ToothValue, MBvalue, Bvalue, DBvalue, MLvalue, Lvalue, DLvalue";
+
+/** A row's values in the order of the columns: whole numbers, as Open Dental charts them. */
+type Measure = number[];
+
+interface MeasureRow {
+  id: string;
+  values: Measure;
+}
+
+async function readMeasures(statements: Statements, examNum: string): Promise<MeasureRow[]> {
+  const rows = await statements.rows<{ id: string } & Record<string, number>>(
+    `SELECT PerioMeasureNum AS id, ${COLUMNS} FROM periomeasure WHERE PerioExamNum = ?`,
+    [examNum],
+  );
+  return rows.map(({ id, ...values }) => ({ id, values: Object.values(values) }));
+}
+
+async function addMeasures(statements: Statements, examNum: string, measures: Measure[]): Promise<void> {
+  await statements.insert(
+    `INSERT INTO periomeasure (PerioExamNum, ${COLUMNS}) VALUES ${measures.map((measure) => `(?, ${measure.map(() => "?")})`)}`,
+    measures.flatMap((measure) => [examNum, ...measure]),
+  );
+}
+
+async function deleteMeasures(statements: Statements, rows: MeasureRow[]): Promise<void> {
+  if (rows.length === 0) return;
+  await statements.change(
+    `DELETE FROM periomeasure WHERE PerioMeasureNum IN (${rows.map(() => "?")})`,
+    rows.map(({ id }) => id),
+  );
+}
+
+/** Open Dental's numbers for what a row holds. */
+const SEQUENCE = { probing: 4, bleeding: 6, "gingival margin": 2, mobility: 0, furcation: 1 };
+const EMPTY = -1;
+const NO_SITES = Array(6).fill(null);
+
+function measuresOf({ intTooth, probing, bleedingFlags, gm, mobility, furcation }: PerioToothPlan): Measure[] {
+  const row = (kind: keyof typeof SEQUENCE, sites: SiteValues, toothValue = EMPTY) =>
+    [SEQUENCE[kind], intTooth, toothValue, ...sites.map((value) => value ?? EMPTY)].map(Math.round);
+  const probed = holdsAny(probing);
+  return [
+    ...(probed ? [row("probing", probing)] : []),
+    ...(probed || bleedingFlags.some((signs) => signs > 0) ? [row("bleeding", bleedingFlags)] : []),
+    ...(gm ? [row("gingival margin", gm.map(storedMargin))] : []),
+    ...(mobility ? [row("mobility", NO_SITES, mobility)] : []),
+    ...(furcation ? [row("furcation", furcation)] : []),
+  ];
+}
+
+/** Open Dental writes a margin of -2 as 102, since -1 is an empty site. */
+function storedMargin(mm: number | null): number | null {
+  return mm !== null && mm < 0 ? 100 - mm : mm;
+}
+
+function countByKind(kept: Measure[], measures: Measure[]): string {
+  return Object.entries(SEQUENCE)
+    .map(([kind, sequence]) => {
+      const ofKind = (rows: Measure[]) => rows.filter(([type]) => type === sequence).length;
+      return { kind, found: ofKind(kept), written: ofKind(measures) };
+    })
+    .filter(({ written }) => written > 0)
+    .map(({ kind, found, written }) => `${kind} ${found}/${written}`)
+    .join(", ");
+}

@@ -1,0 +1,33 @@
+import { expect, it } from "vitest";
+import { buildConditionMap, type Condition, type ResolveContext } from "./conditionMap.ts";
+
+/** Chooses from a practice's list in short: how each code is drawn, and its description. */
+function choose(list: string, condition: Condition, context?: ResolveContext): string | null {
+  const codes = list.split(", ").map((code, codeNum) => {
+    const [, paintType, descript = ""] = /^(\d+) (.*)/.exec(code) ?? [];
+    return { codeNum, procCode: "", descript, abbrDesc: "", procCat: 0, treatArea: 2, paintType: Number(paintType) };
+  });
+  const found = buildConditionMap(codes).resolve(condition, context);
+  return found && `${found.descript} by ${found.confidence}`;
+}
+
+it.each<[Condition, ResolveContext, string, string | null]>([
+  ["crown", {}, "7 PFM crown, 8 Cap", "Cap by paint-type"],
+  ["crown", {}, "0 Crown, 7 Pfm", "Pfm by keyword"],
+  ["crown", {}, "0 Crown", null],
+  ["rct", {}, "3 Retreat molar, 3 Molar", "Molar by paint-type"],
+  ["rct", {}, "3 Premolar, 3 Retreat molar", "Retreat molar by paint-type"],
+  ["rct", { isPremolar: true }, "3 Molar, 3 Bicuspid", "Bicuspid by paint-type"],
+  ["rct", { isAnterior: true }, "3 Molar", "Molar by paint-type"],
+  ["amalgam", { surfaceCount: 3 }, "5 Amalgam 4 surf, 5 Amalgam 2surf", "Amalgam 2surf by paint-type"],
+  ["amalgam", { surfaceCount: 5 }, "5 Amalgam 1 surf, 5 Amalgam 4 surf", "Amalgam 4 surf by paint-type"],
+  ["amalgam", { surfaceCount: 0 }, "5 Watch, 5 Amalgam two surfaces", "Amalgam two surfaces by paint-type"],
+  ["composite", { isAnterior: true }, "6 Posterior, 6 Anterior", "Anterior by paint-type"],
+  ["composite", { isAnterior: true, surfaceCount: 2 }, "6 Resin 1 surf, 6 Resin 2 surf", "Resin 2 surf by paint-type"],
+  ["watch-tooth", {}, "5 Amalgam, 5 Watch", "Watch by paint-type"],
+  ["bridge-pontic", {}, "10 Retainer", "Retainer by keyword"],
+  ["prosthesis-lower", {}, "12 Upper, 12 Mandibular", "Mandibular by paint-type"],
+  ["inlay", {}, "4 Inlays removed, 4 Gold inlay", "Gold inlay by keyword"],
+])("%s %j among %j is %s", (condition, context, codes, expected) => {
+  expect(choose(codes, condition, context)).toBe(expected);
+});

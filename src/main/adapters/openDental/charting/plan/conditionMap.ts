@@ -1,0 +1,136 @@
+/** A procedure as the practice has it in its own list. */
+export interface ProcedureCodeInfo {
+  codeNum: number;
+  procCode: string;
+  descript: string;
+  abbrDesc: string;
+  procCat: number;
+  treatArea: number;
+  /** How Open Dental draws it on the chart. 0: not at all. */
+  paintType: number;
+}
+
+export type Condition =
+  | "crown"
+  | "rct"
+  | "amalgam"
+  | "composite"
+  | "sealant"
+  | "watch-tooth"
+  | "watch-surface"
+  | "bridge-retainer"
+  | "bridge-pontic"
+  | "prosthesis-upper"
+  | "prosthesis-lower"
+  | "implant"
+  | "veneer"
+  | "inlay"
+  | "onlay"
+  | "caries";
+
+export interface ConditionResolution {
+  codeNum: number;
+  procCode: string;
+  descript: string;
+  paintType: number;
+  treatArea: number;
+  /** Found by how it is drawn, or only by its words. */
+  confidence: "paint-type" | "keyword";
+}
+
+/** What is known of the tooth. Without it the tooth counts as a molar. */
+export interface ResolveContext {
+  isAnterior?: boolean;
+  isPremolar?: boolean;
+  surfaceCount?: number;
+}
+
+export interface ConditionMap {
+  codes: ProcedureCodeInfo[];
+  resolve(condition: Condition, context?: ResolveContext): ConditionResolution | null;
+}
+
+const PAINT = {
+  rootCanal: 3,
+  /** Watched teeth too, in some practices. */
+  amalgam: 5,
+  composite: 6,
+  crown: 8,
+  bridge: 10,
+  denture: 12,
+  sealant: 13,
+  watch: 15,
+};
+
+/** Picks the practice's own code for what was charted. */
+export function buildConditionMap(codes: ProcedureCodeInfo[]): ConditionMap {
+  type Found = ConditionResolution | null;
+  const drawnAs = (paintType: number, words = /(?:)/) =>
+    codes.filter((code) => code.paintType === paintType && words.test(wordsOf(code)));
+  const byPaint = (code?: ProcedureCodeInfo): Found => resolution("paint-type", code);
+  const byWords = (words: RegExp): Found =>
+    resolution(
+      "keyword",
+      codes.find((code) => code.paintType !== 0 && words.test(wordsOf(code))),
+    );
+  /** One of a kind that is drawn alike: by its word if it has it, else the first, which may be wrong. */
+  const ofKind = (paintType: number, word: RegExp): Found =>
+    byPaint(drawnAs(paintType, word)[0]) ?? resolution("keyword", drawnAs(paintType)[0]);
+  const watchedSurface = () => byPaint(drawnAs(PAINT.amalgam, /watch/i)[0]);
+  const watchedTooth = () => byPaint(drawnAs(PAINT.watch)[0]) ?? watchedSurface() ?? byWords(/watch|monitor/i);
+
+  const rules: Record<Condition, (context: ResolveContext) => Found> = {
+    crown: () => byPaint(drawnAs(PAINT.crown)[0]) ?? byWords(/crown|pfm/i),
+    rct: (context) => {
+      const forTooth = drawnAs(PAINT.rootCanal, toothClass(context));
+      const firstTime = forTooth.find((code) => !/retreat/i.test(wordsOf(code)));
+      return byPaint(firstTime ?? forTooth[0] ?? drawnAs(PAINT.rootCanal)[0]) ?? byWords(/root canal|rct|endo/i);
+    },
+    amalgam: ({ surfaceCount }) =>
+      byPaint(bySurfaceCount(drawnAs(PAINT.amalgam, /amalgam/i), surfaceCount)) ?? byWords(/amalgam/i),
+    composite: ({ isAnterior, surfaceCount }) => {
+      const forTooth = drawnAs(PAINT.composite, isAnterior ? /anterior/i : /posterior/i);
+      const candidates = forTooth.length > 0 ? forTooth : drawnAs(PAINT.composite);
+      return byPaint(bySurfaceCount(candidates, surfaceCount)) ?? byWords(/composite|resin/i);
+    },
+    sealant: () => byPaint(drawnAs(PAINT.sealant)[0]) ?? byWords(/sealant/i),
+    "watch-tooth": watchedTooth,
+    "watch-surface": () => watchedSurface() ?? watchedTooth(),
+    "bridge-retainer": () => ofKind(PAINT.bridge, /retainer/i) ?? byWords(/bridge|retainer/i),
+    "bridge-pontic": () => ofKind(PAINT.bridge, /pontic/i) ?? byWords(/pontic|bridge/i),
+    "prosthesis-upper": () => ofKind(PAINT.denture, /maxill|upper/i) ?? byWords(/denture|maxill/i),
+    "prosthesis-lower": () => ofKind(PAINT.denture, /mandib|lower/i) ?? byWords(/denture|mandib/i),
+    implant: () => byWords(/\bimplant\b/i),
+    veneer: () => byWords(/veneer/i),
+    inlay: () => byWords(/\binlay\b/i),
+    onlay: () => byWords(/\bonlay\b/i),
+    caries: () => byWords(/caries|decay|cavity/i),
+  };
+  return { codes, resolve: (condition, context = {}) => rules[condition](context) };
+}
+
+function resolution(
+  confidence: ConditionResolution["confidence"],
+  code: ProcedureCodeInfo | undefined,
+): ConditionResolution | null {
+  if (!code) return null;
+  const { codeNum, procCode, descript, paintType, treatArea } = code;
+  return { codeNum, procCode, descript, paintType, treatArea, confidence };
+}
+
+function wordsOf({ descript, abbrDesc }: ProcedureCodeInfo): string {
+  return `${descript} ${abbrDesc}`;
+}
+
+function toothClass({ isAnterior, isPremolar }: ResolveContext): RegExp {
+  if (isAnterior) return /\banterior\b/i;
+  return isPremolar ? /\b(bicuspid|premolar)\b/i : /\bmolar\b/i;
+}
+
+/** The code for as many surfaces as were charted; else the nearest, rather for too few than for too many. */
+function bySurfaceCount(candidates: ProcedureCodeInfo[], charted = 1): ProcedureCodeInfo | undefined {
+  const wanted = Math.min(4, Math.max(1, charted));
+  const surfaces = ({ descript }: ProcedureCodeInfo) => Number(/(\d)\s*surf/i.exec(descript)?.[1] ?? 1);
+  const distance = (code: ProcedureCodeInfo) => Math.abs(surfaces(code) - wanted);
+  return candidates.toSorted((a, b) => distance(a) - distance(b) || surfaces(a) - surfaces(b))[0];
+}

@@ -1,0 +1,124 @@
+import { PROC_STATUS_CN, PROC_STATUS_TP, procStatusFor, stateSuffix } from "../../procStatus.ts";
+import type { Condition } from "./conditionMap.ts";
+import type { OdontogramTooth } from "./odontogram.ts";
+import { buildSurf } from "./teeth.ts";
+
+/** Something charted on a tooth, before anyone asks whether the practice has a code for it. */
+export type Finding = KnownFinding | NewFinding;
+
+/** Read from the practice software in the first place. */
+interface KnownFinding {
+  known: true;
+  label: string;
+}
+
+export interface NewFinding {
+  known: false;
+  label: string;
+  /** How a note says it. */
+  line: string;
+  procStatus: number;
+  /** What it may be written as, the best first. */
+  conditions: Condition[];
+  surf: string;
+}
+
+type ToothState = "there" | "leaving" | "gone";
+
+/** Whether there is a tooth. One that will be extracted still has all its findings. */
+export function toothState({ flags, flagStatus }: OdontogramTooth): ToothState {
+  if (!flags?.missing) return "there";
+  return flagStatus?.missing === "planned" ? "leaving" : "gone";
+}
+
+const FLAG_TO_CONDITION: [flag: string, condition: Condition, name: string][] = [
+  ["crown", "crown", "Crown"],
+  ["rct", "rct", "Root canal"],
+  ["implant", "implant", "Implant"],
+  ["bridge", "bridge-retainer", "Bridge retainer"],
+  ["pontic", "bridge-pontic", "Bridge pontic"],
+  ["sealant", "sealant", "Sealant"],
+  ["watch", "watch-tooth", "Watch"],
+];
+
+/** What stands where a tooth is missing. */
+const IN_A_GAP = ["implant", "bridge", "pontic"];
+
+/** The findings on a tooth and its surfaces. `on` names the tooth, as in " on #19". */
+export function toothFindings(tooth: OdontogramTooth, on: string, isAnterior: boolean): Finding[] {
+  const state = toothState(tooth);
+  const flags = flagFindings(tooth, state, on);
+  return state === "gone" ? flags : [...flags, ...surfaceFindings(tooth, on, isAnterior)];
+}
+
+function flagFindings({ flags, flagSource, flagStatus }: OdontogramTooth, state: ToothState, on: string): Finding[] {
+  return FLAG_TO_CONDITION.flatMap(([flag, usual, name]): Finding[] => {
+    if (!flags?.[flag] || (state === "gone" && !IN_A_GAP.includes(flag))) return [];
+    const procStatus = procStatusFor(flagStatus?.[flag]);
+    // A bridge rests on the teeth beside a gap; over the gap it is a pontic.
+    const overGap = state === "gone" || (state === "leaving" && procStatus === PROC_STATUS_TP);
+    const isPontic = flag === "bridge" && overGap;
+    if (isPontic && flags.pontic) return [];
+    const [condition, called] = isPontic ? (["bridge-pontic", "Bridge"] as const) : [usual, name];
+    if (flagSource?.[flag] === "pms") return [{ known: true, label: `${called}${on}` }];
+    const suffix = stateSuffix(procStatus);
+    const words = { label: `${called}${on}${suffix}`, line: `${called}${suffix}` };
+    return [{ known: false, ...words, procStatus, conditions: [condition], surf: "" }];
+  });
+}
+
+/** Surfaces of one material and state are one finding. */
+function surfaceFindings(
+  { surfaces, surfaceSource, surfaceStatus }: OdontogramTooth,
+  on: string,
+  isAnterior: boolean,
+): Finding[] {
+  const known: Finding[] = [];
+  const groups = new Map<string, { material: string; procStatus: number; surfaces: string[] }>();
+  for (const [surface, materials] of Object.entries(surfaces ?? {})) {
+    if (surfaceSource?.[surface] === "pms") {
+      known.push({ known: true, label: `${surface}${on}` });
+      continue;
+    }
+    const procStatus = procStatusFor(surfaceStatus?.[surface]);
+    for (const material of materials ?? []) {
+      const key = `${procStatus} ${material}`;
+      const group = groups.get(key) ?? { material, procStatus, surfaces: [] };
+      group.surfaces.push(surface);
+      groups.set(key, group);
+    }
+  }
+  const found = [...groups.values()].map(({ material, procStatus, surfaces }): Finding => {
+    const surf = buildSurf(surfaces, isAnterior);
+    return { known: false, surf, ...materialFinding(material, procStatus, surf, on) };
+  });
+  return [...known, ...found];
+}
+
+function materialFinding(
+  material: string,
+  procStatus: number,
+  surf: string,
+  on: string,
+): Omit<NewFinding, "known" | "surf"> {
+  const suffix = stateSuffix(procStatus);
+  const where = `${surf && ` ${surf}`}${on}`;
+  switch (material) {
+    case "caries": {
+      const line = `caries${where}`;
+      const label = `${line}${stateSuffix(PROC_STATUS_CN)}`;
+      return { label, line, procStatus: PROC_STATUS_CN, conditions: ["caries", "composite", "amalgam"] };
+    }
+    case "amalgam":
+    case "composite":
+    case "inlay":
+    case "onlay": {
+      const label = `${material}${where}${suffix}`;
+      return { label, line: label, procStatus, conditions: [material] };
+    }
+    default: {
+      const label = `${material} (${surf || "surface"})${suffix}`;
+      return { label, line: label, procStatus, conditions: [] };
+    }
+  }
+}

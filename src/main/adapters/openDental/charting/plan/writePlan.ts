@@ -1,0 +1,170 @@
+import type { PlanCoverage } from "../../../../../shared/writes.ts";
+import { PROC_STATUS_CN, PROC_STATUS_EC } from "../../procStatus.ts";
+import type { ConditionMap, ResolveContext } from "./conditionMap.ts";
+import { type NewFinding, toothFindings, toothState } from "./findings.ts";
+import { type OdontogramData, type OdontogramTooth, readOdontogram } from "./odontogram.ts";
+import { type PerioToothPlan, perioInWords, readPerio } from "./perioReadings.ts";
+import { type ItemsOfChart, itemsOf, type WritePlanItem } from "./planItems.ts";
+import {
+  isAnteriorPrimary,
+  isAnteriorUni,
+  isPremolarUni,
+  isPrimaryLetter,
+  type Notation,
+  toUniversal,
+} from "./teeth.ts";
+
+/** What is to be written into a patient's chart, item by item. The engine reads it too, as JSON. */
+export interface OdontogramWritePlan {
+  patNum: string;
+  /** The web app's id of the chart; may be empty. */
+  sessionId: string;
+  /** "YYYY-MM-DD". */
+  encounterDate: string;
+  notation: Notation;
+  items: WritePlanItem[];
+  coverage: PlanCoverage;
+}
+
+interface PlanOptions extends Pick<OdontogramWritePlan, "patNum" | "sessionId" | "encounterDate"> {
+  /** The practice's number for the diagnosis. */
+  dxCaries?: number;
+}
+
+/** Works out how Open Dental can hold a chart. What it can't hold becomes a line of a note; nothing is dropped. */
+export function compileWritePlan(
+  odontogramJson: string,
+  notation: Notation,
+  map: ConditionMap,
+  { dxCaries, ...chartOf }: PlanOptions,
+): OdontogramWritePlan {
+  const make = itemsOf(chartOf.sessionId);
+  const practice = { map, dxCaries };
+  const chart = readOdontogram(odontogramJson);
+  const teeth = chartedTeeth(chart, notation);
+  const exam = teeth.flatMap(examinedTooth);
+  const items = [
+    ...teeth.flatMap((charted) =>
+      charted.toothUni === null
+        ? linesOfTooth(charted).map((line) => make.fallback(line))
+        : itemsOfTooth(charted.tooth, charted.toothUni, practice, make),
+    ),
+    ...psrLines(chart).map((line) => make.fallback(line)),
+    ...prostheses(chart, map, make),
+    ...(exam.length > 0 ? [make.perioExam(chartOf.encounterDate, exam)] : []),
+  ];
+  return { ...chartOf, notation, items, coverage: countItems(items) };
+}
+
+/** The chart note of what Open Dental can't hold; empty when it holds everything. */
+export function fallbackNoteText({ items }: OdontogramWritePlan): string {
+  const lines = items.flatMap((item) => (item.kind === "fallback-note" ? [item.noteText] : []));
+  return lines.length > 0 ? `Chart items not natively representable in Open Dental: ${lines.join("; ")}.` : "";
+}
+
+function countItems(items: WritePlanItem[]): PlanCoverage {
+  const fallback = items.filter(({ kind }) => kind === "fallback-note").length;
+  const skipped = items.filter(({ kind }) => kind === "skipped").length;
+  return { native: items.length - fallback - skipped, fallback, skipped, total: items.length };
+}
+
+interface ChartedTooth {
+  /** As the web app names it. */
+  key: string;
+  tooth: OdontogramTooth;
+  /** Null for a tooth that Open Dental's charts have no number for. */
+  toothUni: number | null;
+}
+
+function chartedTeeth({ teeth }: OdontogramData, notation: Notation): ChartedTooth[] {
+  return Object.entries(teeth ?? {}).flatMap(([key, tooth]) => {
+    const number = Number.parseInt(key, 10);
+    const isTooth = !Number.isNaN(number) || isPrimaryLetter(key);
+    return tooth && isTooth ? [{ key, tooth, toothUni: toUniversal(number, notation) }] : [];
+  });
+}
+
+function itemsOfTooth(
+  tooth: OdontogramTooth,
+  toothUni: number,
+  practice: Practice,
+  make: ItemsOfChart,
+): WritePlanItem[] {
+  const context = { isAnterior: isAnteriorUni(toothUni), isPremolar: isPremolarUni(toothUni) };
+  const findings = toothFindings(tooth, ` on #${toothUni}`, context.isAnterior);
+  const lines = [...(toothState(tooth) === "gone" ? [] : readPerio(tooth).lines), ...notesOf(tooth)];
+  return [
+    ...missingTooth(tooth, toothUni, make),
+    ...findings.map((finding) =>
+      finding.known ? make.skipped(toothUni, finding.label) : treatment(finding, toothUni, context, practice, make),
+    ),
+    ...lines.map((line) => make.fallback(line, toothUni)),
+  ];
+}
+
+function missingTooth(tooth: OdontogramTooth, toothUni: number, make: ItemsOfChart): WritePlanItem[] {
+  const state = toothState(tooth);
+  if (state === "there") return [];
+  if (tooth.flagSource?.missing === "pms") return [make.skipped(toothUni, `Missing #${toothUni}`)];
+  return [state === "leaving" ? make.fallback("Extraction planned", toothUni) : make.missing(toothUni)];
+}
+
+/** What the practice has of its own to chart with. */
+interface Practice {
+  map: ConditionMap;
+  dxCaries?: number;
+}
+
+function treatment(
+  { label, line, procStatus, conditions, surf }: NewFinding,
+  tooth: number,
+  context: ResolveContext,
+  { map, dxCaries }: Practice,
+  make: ItemsOfChart,
+): WritePlanItem {
+  const resolved = conditions.map((condition) => map.resolve(condition, { ...context, surfaceCount: surf.length }));
+  const code = resolved.find((found) => found !== null);
+  if (!code) return make.fallback(line, tooth);
+  if (procStatus !== PROC_STATUS_CN || !dxCaries) return make.procedure({ label, code, procStatus, tooth, surf });
+  return make.procedure({ label: `${label}, Dx Caries`, code, procStatus, tooth, surf, dx: dxCaries });
+}
+
+/** All that was found on a tooth without a number, in words. What came from the practice software is there already. */
+function linesOfTooth({ key, tooth }: ChartedTooth): string[] {
+  const state = toothState(tooth);
+  const missing = { there: [], leaving: ["Extraction planned"], gone: ["Missing"] }[state];
+  const findings = toothFindings(tooth, "", isAnteriorPrimary(key));
+  const lines = [
+    ...(tooth.flagSource?.missing === "pms" ? [] : missing),
+    ...findings.flatMap((finding) => (finding.known ? [] : [finding.line])),
+    ...(state === "gone" ? [] : perioInWords(tooth)),
+    ...notesOf(tooth),
+  ];
+  return [`Tooth ${key} (unmappable notation)`, ...lines.map((line) => `${line} (tooth ${key})`)];
+}
+
+function notesOf({ notes }: OdontogramTooth): string[] {
+  return notes?.trim() ? [notes.trim()] : [];
+}
+
+function examinedTooth({ tooth, toothUni }: ChartedTooth): PerioToothPlan[] {
+  if (toothUni === null || toothState(tooth) === "gone") return [];
+  const { exam } = readPerio(tooth);
+  return exam ? [{ intTooth: toothUni, ...exam }] : [];
+}
+
+function psrLines({ psr }: OdontogramData): string[] {
+  const sextants = Object.entries(psr ?? {}).flatMap(([sextant, screened]) =>
+    screened ? [`${sextant}:${screened.code}${screened.star ? "*" : ""}`] : [],
+  );
+  return sextants.length > 0 ? [`PSR ${sextants.join(" ")}`] : [];
+}
+
+function prostheses({ prosthesis }: OdontogramData, map: ConditionMap, make: ItemsOfChart): WritePlanItem[] {
+  return Object.entries(prosthesis ?? {}).flatMap(([arch, worn]) => {
+    if (!worn) return [];
+    const label = `${worn.type ?? "Prosthesis"} (${arch})`;
+    const code = map.resolve(/upper|maxill/i.test(arch) ? "prosthesis-upper" : "prosthesis-lower");
+    return code ? make.procedure({ label, code, procStatus: PROC_STATUS_EC, arch }) : make.fallback(label);
+  });
+}

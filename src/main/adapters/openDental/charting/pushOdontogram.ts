@@ -1,0 +1,202 @@
+import type {
+  OdontogramPayload,
+  OdontogramPushResult,
+  PlanItemPreview,
+  WriteItemOutcome,
+} from "../../../../shared/writes.ts";
+import { messageOf } from "../../../base/log.ts";
+import type { Database } from "../connection/database.ts";
+import { toLocalYmd } from "../encounter.ts";
+import { pushNote } from "../notes/pushNote.ts";
+import { resolveVisitAppointment } from "../notes/visitAppointment.ts";
+import { findRecordOwner } from "../recordOwner.ts";
+import { isRealDay, positiveNumber } from "../values.ts";
+import { writePerioItem } from "./perioExam.ts";
+import { buildConditionMap } from "./plan/conditionMap.ts";
+import type { WritePlanItem } from "./plan/planItems.ts";
+import { compileWritePlan, fallbackNoteText, type OdontogramWritePlan } from "./plan/writePlan.ts";
+import { discoverDiagnosisDefs, discoverProcedureCodes } from "./practiceCodes.ts";
+import { type ChartedVisit, hasProcedure, writeProcItem } from "./procedures.ts";
+import { hasToothInitial, writeToothInitialItem } from "./toothInitials.ts";
+
+/**
+ * Writes what was charted in the web app into the practice's chart, each finding by itself. What Open Dental has no
+ * place for goes into one note.
+ */
+export async function pushOdontogram(
+  database: Database,
+  patientExternalId: string,
+  payload: OdontogramPayload,
+): Promise<OdontogramPushResult> {
+  const plan = await compileOdontogramPlan(database, patientExternalId, payload);
+  if ("error" in plan) return nothingCharted("direct-db", plan.error);
+  const noteText = fallbackNoteText(plan);
+  const inNote = plan.items.filter((item) => item.kind === "fallback-note");
+  const skipped = plan.items.filter((item) => item.kind === "skipped");
+  const result = {
+    lane: "direct-db",
+    skipped: skipped.map((item) => outcomeOf(item, { ok: false, verified: false, detail: item.skipReason })),
+    coverage: plan.coverage,
+    ...(noteText && { fallbackNote: noteText }),
+  } as const;
+
+  if (payload.previewOnly) {
+    const toCome = { ok: true, verified: false, detail: "appended to the note" };
+    const fallback = inNote.map((item) => outcomeOf(item, toCome));
+    const planItems = plan.items.map(previewOf);
+    return { ...result, ok: true, preview: true, written: [], fallback, verifiedAll: false, planItems };
+  }
+
+  const written = await writeItems(database, plan, payload);
+  const noted = noteText && (await fileFallbackNote(database, plan, payload, noteText));
+  const fallback = noted ? inNote.map((item) => outcomeOf(item, noted)) : [];
+  const outcomes = [...written, ...fallback];
+  return {
+    ...result,
+    ok: outcomes.every(({ ok }) => ok),
+    written,
+    fallback,
+    verifiedAll: outcomes.length > 0 && outcomes.every(({ verified }) => verified),
+  };
+}
+
+/** The answer when nothing could be written at all. */
+export function nothingCharted(lane: OdontogramPushResult["lane"], error: string): OdontogramPushResult {
+  const coverage = { native: 0, fallback: 0, skipped: 0, total: 0 };
+  return { ok: false, lane, written: [], fallback: [], skipped: [], verifiedAll: false, coverage, error };
+}
+
+/** What a push of this chart would write, by the practice's codes as they are now. */
+export async function compileOdontogramPlan(
+  database: Database,
+  patientExternalId: string,
+  payload: OdontogramPayload,
+): Promise<OdontogramWritePlan | { error: string }> {
+  try {
+    const { patNum } = await findRecordOwner(database, patientExternalId);
+    return await compileFor(database, patNum, payload).catch((error) => {
+      throw new Error(`Failed to compile write plan: ${messageOf(error)}`);
+    });
+  } catch (error) {
+    return { error: messageOf(error) };
+  }
+}
+
+async function compileFor(
+  database: Database,
+  patNum: string,
+  { encounterDate, notation, data, source }: OdontogramPayload,
+): Promise<OdontogramWritePlan> {
+  const day = toLocalYmd(encounterDate);
+  if (!isRealDay(day)) throw new Error(`no calendar has the day ${day}`);
+  const map = buildConditionMap(await discoverProcedureCodes(database));
+  const { caries } = await discoverDiagnosisDefs(database);
+  const chartOf = { patNum, sessionId: source.sessionId ?? "", encounterDate: day };
+  return compileWritePlan(data, notation, map, { ...chartOf, dxCaries: caries });
+}
+
+/** The ids of those items that the practice's chart has already. */
+export async function verifyPlanItemsPresent(
+  database: Database,
+  patientExternalId: string,
+  { items, encounterDate }: OdontogramWritePlan,
+): Promise<Set<string>> {
+  const present = new Set<string>();
+  const patNum = positiveNumber(patientExternalId);
+  if (!patNum) return present;
+  const isPresent = async (item: WritePlanItem) => {
+    if (item.kind === "procedurelog") return hasProcedure(database, { patNum, day: encounterDate }, item);
+    return item.kind === "toothinitial-missing" && hasToothInitial(database, patNum, item);
+  };
+  for (const item of items) {
+    if (await isPresent(item).catch(() => false)) present.add(item.id);
+  }
+  return present;
+}
+
+async function writeItems(
+  database: Database,
+  plan: OdontogramWritePlan,
+  payload: OdontogramPayload,
+): Promise<WriteItemOutcome[]> {
+  const visit = await visitOf(database, plan, payload);
+  const written: WriteItemOutcome[] = [];
+  for (const item of plan.items) {
+    const writing = writeItem(database, visit, plan.sessionId, item);
+    if (!writing) continue;
+    const outcome = await writing.then(
+      (detail) => ({ ok: true, verified: true, detail }),
+      (error) => ({ ok: false, verified: false, detail: messageOf(error) }),
+    );
+    written.push(outcomeOf(item, outcome));
+  }
+  return written;
+}
+
+function writeItem(
+  database: Database,
+  visit: ChartedVisit,
+  sessionId: string,
+  item: WritePlanItem,
+): Promise<string | undefined> | null {
+  switch (item.kind) {
+    case "procedurelog":
+      return writeProcItem(database, visit, item);
+    case "toothinitial-missing":
+      return writeToothInitialItem(database, visit.patNum, item);
+    case "perio-exam":
+      return writePerioItem(database, { ...visit, sessionId }, item);
+    default:
+      return null;
+  }
+}
+
+async function visitOf(
+  database: Database,
+  { patNum, encounterDate }: OdontogramWritePlan,
+  { appointmentExternalId, encounterStartsAt }: OdontogramPayload,
+): Promise<ChartedVisit> {
+  const appointment = await resolveVisitAppointment(database, patNum, {
+    encounterDate,
+    appointmentExternalId,
+    encounterStartsAt,
+  }).catch(() => null);
+  const provNum = await findProvider(database, patNum).catch(() => "0");
+  return { patNum, provNum, day: encounterDate, aptNum: appointment?.aptNum ?? "0", usedRows: new Set() };
+}
+
+/** The patient's own provider, else the practice's first. */
+async function findProvider(database: Database, patNum: string): Promise<string> {
+  const [found] = await database.rows<{ provNum: string }>(
+    `SELECT COALESCE(NULLIF((SELECT PriProv FROM patient WHERE PatNum = ?), 0), MIN(ProvNum), 0) AS provNum
+     FROM provider`,
+    [patNum],
+  );
+  return found?.provNum ?? "0";
+}
+
+async function fileFallbackNote(
+  database: Database,
+  { patNum, sessionId, encounterDate }: OdontogramWritePlan,
+  { encounterStartsAt }: OdontogramPayload,
+  body: string,
+) {
+  const source = { adapterId: "open-dental", sessionId } as const;
+  const filed = await pushNote(database, patNum, { encounterDate, encounterStartsAt, body, lane: "chart", source });
+  return filed.ok
+    ? { ok: true, verified: filed.verified, detail: "written to the chart note" }
+    : { ok: false, verified: false, detail: "note write failed — finding not recorded" };
+}
+
+function outcomeOf(
+  { id, kind, sourceLabel }: WritePlanItem,
+  { ok, verified, detail }: Pick<WriteItemOutcome, "ok" | "verified" | "detail">,
+): WriteItemOutcome {
+  return { id, kind, sourceLabel, ok, verified, ...(detail && { detail }) };
+}
+
+function previewOf(item: WritePlanItem): PlanItemPreview {
+  const { id, kind, sourceLabel } = item;
+  if (item.kind !== "procedurelog") return { id, kind, sourceLabel };
+  return { id, kind, sourceLabel, procCode: item.procCode, confidence: item.mappingConfidence };
+}

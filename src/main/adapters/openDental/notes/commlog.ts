@@ -1,0 +1,68 @@
+import type { Database, Statements } from "../connection/database.ts";
+import { commlogMarker, escapeLike } from "../encounter.ts";
+import { positiveNumber, toWallClock } from "../values.ts";
+import { CUT_SHORT, type NoteToFile, wasCutShort } from "./noteText.ts";
+
+/** Writes the note into the communication log, over the entry that an earlier push of it left there. */
+export async function fileInCommlog(
+  database: Database,
+  patNum: string,
+  { text, marker, when }: NoteToFile,
+): Promise<{ externalId: string; verified: boolean; deduped: boolean }> {
+  return database.write(async (statements) => {
+    const earlier = marker ? await findMarkedEntry(statements, patNum, marker) : undefined;
+    const commlogNum = earlier?.commlogNum ?? (await addEntry(statements, patNum, text, when));
+    const setNote = (note: string) =>
+      statements.change("UPDATE commlog SET Note = ?, DateTStamp = NOW() WHERE CommlogNum = ?", [note, commlogNum]);
+    if (earlier) await setNote(text);
+    const [kept] = await statements.rows<{ note: string }>("SELECT Note AS note FROM commlog WHERE CommlogNum = ?", [
+      commlogNum,
+    ]);
+    if (wasCutShort(kept?.note, text)) {
+      if (earlier) await setNote(earlier.body);
+      else await statements.change("DELETE FROM commlog WHERE CommlogNum = ?", [commlogNum]);
+      throw new Error(CUT_SHORT);
+    }
+    return { externalId: commlogNum, verified: kept?.note === text, deduped: earlier !== undefined };
+  });
+}
+
+function addEntry(statements: Statements, patNum: string, text: string, when: Date): Promise<string> {
+  return statements.insert(
+    `INSERT INTO commlog (PatNum, CommDateTime, CommType, Mode_, SentOrReceived, Note, DateTStamp)
+     VALUES (?, ?, 0, 1, 0, ?, NOW())`,
+    [patNum, toWallClock(when), text],
+  );
+}
+
+interface CommlogEntry {
+  commlogNum: string;
+  body: string;
+}
+
+async function findMarkedEntry(
+  statements: Statements,
+  patNum: string,
+  marker: string,
+): Promise<CommlogEntry | undefined> {
+  const [entry] = await statements.rows<CommlogEntry>(
+    `SELECT CommlogNum AS commlogNum, Note AS body FROM commlog WHERE PatNum = ? AND Note LIKE ?
+     ORDER BY CommlogNum DESC LIMIT 1`,
+    [patNum, `%${escapeLike(marker)}%`],
+  );
+  return entry;
+}
+
+export type CommlogNoteCheck = { found: false } | ({ found: true } & CommlogEntry);
+
+/** Reads a visit's note back from the communication log. */
+export async function verifyCommlogNote(
+  database: Database,
+  patientExternalId: string,
+  sessionId: string,
+): Promise<CommlogNoteCheck> {
+  const patNum = positiveNumber(patientExternalId);
+  const marker = commlogMarker(sessionId);
+  const entry = patNum && marker ? await findMarkedEntry(database, patNum, marker).catch(() => undefined) : undefined;
+  return entry ? { found: true, ...entry } : { found: false };
+}

@@ -1,0 +1,100 @@
+import { localDay } from "../../../base/localDay.ts";
+import type { Database, Statements } from "../connection/database.ts";
+import { escapeLike } from "../encounter.ts";
+import { PROC_STATUS_DELETED, PROC_STATUS_EC } from "../procStatus.ts";
+import type { RecordOwner } from "../recordOwner.ts";
+import { CUT_SHORT, type NoteToFile, wasCutShort } from "./noteText.ts";
+import type { VisitAppointment } from "./visitAppointment.ts";
+
+/**
+ * Writes the note as the group note of a visit: a procedure of its own on the appointment, with the visit's other
+ * procedures linked to it. A pushed note that is there already gets its new text and its new place.
+ */
+export async function writeGroupNote(
+  database: Database,
+  { patNum, priProv }: RecordOwner,
+  visit: VisitAppointment,
+  { text, marker, when }: NoteToFile,
+): Promise<{ procNum: string; verified: boolean; deduped: boolean }> {
+  return database.write(async (statements) => {
+    const groupCode = await findGroupCode(statements);
+    const earlier = marker ? await findMarkedNote(statements, patNum, groupCode, marker) : undefined;
+    const day = localDay(when.getTime());
+    const provNum = visit.provNum === "0" ? priProv : visit.provNum;
+    // Deleted until all of it is there, so that no half of it shows where a table knows no transactions.
+    const procNum =
+      earlier?.procNum ??
+      (await statements.insert(
+        `INSERT INTO procedurelog (PatNum, AptNum, CodeNum, ToothNum, Surf, ProcStatus, ProvNum, ProcDate, ProcFee,
+           DateEntryC, UnitQty, ClinicNum)
+         VALUES (?, ?, ?, '', '', ${PROC_STATUS_DELETED}, ?, ?, 0, ?, 1, 0)`,
+        [patNum, visit.aptNum, groupCode, provNum, day, day],
+      ));
+    const verified = await addText(statements, patNum, procNum, text);
+    await linkProcedures(statements, patNum, visit.aptNum, procNum, groupCode);
+    await statements.change("UPDATE procedurelog SET AptNum = ?, ProcDate = ?, ProcStatus = ? WHERE ProcNum = ?", [
+      visit.aptNum,
+      day,
+      earlier?.procStatus ?? PROC_STATUS_EC,
+      procNum,
+    ]);
+    return { procNum, verified, deduped: earlier !== undefined };
+  });
+}
+
+async function findGroupCode(statements: Statements): Promise<string> {
+  const [code] = await statements.rows<{ codeNum: string }>(
+    "SELECT CodeNum AS codeNum FROM procedurecode WHERE ProcCode = '~GRP~' LIMIT 1",
+  );
+  if (!code) throw new Error("no ~GRP~ group-note code in this database");
+  return code.codeNum;
+}
+
+async function findMarkedNote(
+  statements: Statements,
+  patNum: string,
+  groupCode: string,
+  marker: string,
+): Promise<{ procNum: string; procStatus: number } | undefined> {
+  const [note] = await statements.rows<{ procNum: string; procStatus: number }>(
+    `SELECT pl.ProcNum AS procNum, pl.ProcStatus AS procStatus
+     FROM procedurelog pl JOIN procnote pn ON pn.ProcNum = pl.ProcNum
+     WHERE pl.PatNum = ? AND pl.CodeNum = ? AND pl.ProcStatus <> ${PROC_STATUS_DELETED} AND pn.Note LIKE ?
+     ORDER BY pl.ProcNum DESC LIMIT 1`,
+    [patNum, groupCode, `%${escapeLike(marker)}%`],
+  );
+  return note;
+}
+
+/** Open Dental keeps every text that a procedure's note has had, and shows the newest. */
+async function addText(statements: Statements, patNum: string, procNum: string, text: string): Promise<boolean> {
+  const number = await statements.insert(
+    `INSERT INTO procnote (PatNum, ProcNum, EntryDateTime, UserNum, Note, SigIsTopaz, Signature)
+     VALUES (?, ?, NOW(), 0, ?, 0, '')`,
+    [patNum, procNum, text],
+  );
+  const [kept] = await statements.rows<{ note: string }>("SELECT Note AS note FROM procnote WHERE ProcNoteNum = ?", [
+    number,
+  ]);
+  if (wasCutShort(kept?.note, text)) {
+    await statements.change("DELETE FROM procnote WHERE ProcNoteNum = ?", [number]);
+    throw new Error(CUT_SHORT);
+  }
+  return kept?.note === text;
+}
+
+async function linkProcedures(
+  statements: Statements,
+  patNum: string,
+  aptNum: string,
+  groupNum: string,
+  groupCode: string,
+): Promise<void> {
+  await statements.change(
+    `INSERT INTO procgroupitem (ProcNum, GroupNum)
+     SELECT ProcNum, ? FROM procedurelog
+     WHERE PatNum = ? AND AptNum = ? AND CodeNum <> ? AND ProcStatus IN (1, 2, 3)
+       AND ProcNum NOT IN (SELECT ProcNum FROM procgroupitem WHERE GroupNum = ?)`,
+    [groupNum, patNum, aptNum, groupCode, groupNum],
+  );
+}

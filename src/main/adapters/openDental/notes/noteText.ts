@@ -1,0 +1,26 @@
+import type { NotePayload } from "../../../../shared/writes.ts";
+import { commlogMarker, encounterDateTime } from "../encounter.ts";
+
+/** A note as it is written, wherever it lands. */
+export interface NoteToFile {
+  text: string;
+  /** By which a repeated push finds the note again; null without the web app's id. */
+  marker: string | null;
+  when: Date;
+}
+
+export function noteToFile({ title, body, lane, source, encounterDate, encounterStartsAt }: NotePayload): NoteToFile {
+  const marker = commlogMarker(source.sessionId, lane);
+  return {
+    text: [title, body, marker].filter(Boolean).join("\n\n"),
+    marker,
+    when: encounterDateTime(encounterDate, encounterStartsAt),
+  };
+}
+
+export const CUT_SHORT = "The note is too long for the practice's database";
+
+/** The database cuts what a column can't hold. A character that it doesn't know becomes one "?", and nothing is lost. */
+export function wasCutShort(stored: string | null | undefined, text: string): boolean {
+  return [...(stored ?? "")].length < [...text].length;
+}

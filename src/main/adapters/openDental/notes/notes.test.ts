@@ -1,0 +1,214 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { breakingWire } from "../../../../../dev/practice/database/breakingWire.ts";
+import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
+import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
+import type { NotePayload } from "../../../../shared/writes.ts";
+import { type Database, openDatabase } from "../connection/database.ts";
+import { verifyCommlogNote } from "./commlog.ts";
+import { pushNote } from "./pushNote.ts";
+
+const DAY = "2033-05-02";
+let login: DatabaseLogin;
+let practice: Database;
+let said = "";
+
+beforeAll(async () => {
+  login = await testPractice();
+  practice = openDatabase(login);
+  vi.spyOn(process.stderr, "write").mockImplementation((text) => {
+    said += text;
+    return true;
+  });
+});
+beforeEach(async () => {
+  said = "";
+  for (const table of ["appointment", "commlog", "procedurelog", "procnote", "procgroupitem"]) {
+    await practice.change(`DELETE FROM ${table}`, []);
+  }
+});
+afterAll(async () => {
+  vi.restoreAllMocks();
+  await practice.close();
+});
+
+const note = (rest: Partial<NotePayload> = {}): NotePayload => ({
+  encounterDate: DAY,
+  body: "Checked.",
+  source: { adapterId: "open-dental", sessionId: "s 1" },
+  ...rest,
+});
+const addVisit = (time: string, rest = {}) =>
+  addRow(practice, "appointment", { PatNum: 101, AptDateTime: `${DAY} ${time}:00`, AptStatus: 1, ...rest });
+const all = (table: string, columns: string) => practice.runAsGiven(`SELECT ${columns} FROM ${table} ORDER BY 1`);
+const shownGroupNotes = () =>
+  practice.runAsGiven("SELECT ProcNum FROM procedurelog WHERE CodeNum = 18 AND ProcStatus <> 6");
+
+describe("a visit's note", () => {
+  it("is the group note of its appointment, with the visit's procedures", async () => {
+    const visit = await addVisit("09:00", { ProvNum: 2 });
+    const treated = { PatNum: 101, AptNum: visit, CodeNum: 1 };
+    const done = await addRow(practice, "procedurelog", { ...treated, ProcStatus: 2 });
+    await addRow(practice, "procedurelog", { ...treated, ProcStatus: 6 });
+
+    const pushed = await pushNote(practice, "101", note({ title: "SOAP", encounterStartsAt: `${DAY}T09:05:00` }));
+    const [group] = await practice.runAsGiven("SELECT * FROM procedurelog WHERE CodeNum = 18");
+    expect(pushed).toEqual({
+      ok: true,
+      externalId: `grp_${group?.ProcNum}`,
+      verified: true,
+      lane: "direct-db",
+      deduped: false,
+      placement: "appointment-note",
+      appointmentExternalId: visit,
+    });
+    expect(group).toMatchObject({ AptNum: Number(visit), ProcStatus: 3, ProvNum: 2, ProcDate: DAY, DateEntryC: DAY });
+    expect(await all("procnote", "ProcNum, Note")).toEqual([
+      { ProcNum: group?.ProcNum, Note: "SOAP\n\nChecked.\n\n[corvane-id:s1-note]" },
+    ]);
+    expect(await all("procgroupitem", "ProcNum, GroupNum")).toEqual([
+      { ProcNum: Number(done), GroupNum: group?.ProcNum },
+    ]);
+    expect(await all("commlog", "*")).toEqual([]);
+  });
+
+  it("pushed again gets its new text and place, and new procedures", async () => {
+    const first = await addVisit("09:00");
+    const second = await addVisit("14:00");
+    const [before, again] = [
+      await pushNote(practice, "101", note({ appointmentExternalId: `apt_${first}` })),
+      await pushNote(practice, "101", note({ appointmentExternalId: second, body: "Better 100% “now”. 😀 O'Dell\\" })),
+    ];
+    expect(again).toEqual({ ...before, deduped: true, appointmentExternalId: second });
+    expect(await shownGroupNotes()).toHaveLength(1);
+    const texts = await all("procnote", "ProcNoteNum, Note");
+    expect(texts.map(({ Note }) => Note)).toEqual([
+      "Checked.\n\n[corvane-id:s1-note]",
+      "Better 100% “now”. 😀 O'Dell\\\n\n[corvane-id:s1-note]",
+    ]);
+  });
+
+  it.each([
+    ["the named one, whatever its state", { appointmentExternalId: "apt_702" }, "702"],
+    [
+      "the nearest when another patient's is named",
+      { appointmentExternalId: "700", encounterStartsAt: "12:00" },
+      "703",
+    ],
+    ["the earlier of two equally near", { encounterStartsAt: "11:30" }, "701"],
+    ["the first without a start", {}, "701"],
+  ])("belongs to an appointment: %s", async (_, { encounterStartsAt, ...rest }: Partial<NotePayload>, expected) => {
+    await addVisit("12:00", { AptNum: 700, PatNum: 102 });
+    await addVisit("09:00", { AptNum: 701 });
+    await addVisit("12:00", { AptNum: 702, AptStatus: 5 });
+    await addVisit("14:00", { AptNum: 703, AptStatus: 2 });
+    const startsAt = encounterStartsAt && { encounterStartsAt: `${DAY}T${encounterStartsAt}:00` };
+    const pushed = await pushNote(practice, "101", note({ ...rest, ...startsAt }));
+    expect(pushed).toMatchObject({ appointmentExternalId: expected });
+  });
+
+  it("goes into the communication log where there is no group-note code", async () => {
+    await addVisit("09:00");
+    await practice.change("UPDATE procedurecode SET ProcCode = 'x' WHERE ProcCode = '~GRP~'", []);
+    expect(await pushNote(practice, "101", note())).toMatchObject({ ok: true, placement: "commlog" });
+    expect(said).toBe("[od-note] group note failed (no ~GRP~ group-note code in this database); filing in commlog\n");
+    await practice.change("UPDATE procedurecode SET ProcCode = '~GRP~' WHERE ProcCode = 'x'", []);
+  });
+});
+
+describe("the communication log", () => {
+  it.each(["America/St_Johns", "Pacific/Auckland"])("takes a note without an appointment once, in %s", async (zone) => {
+    vi.stubEnv("TZ", zone);
+    const late = new Date(`${DAY}T23:30:00`).toISOString();
+    const first = await pushNote(practice, "101b", note({ encounterStartsAt: late }));
+    const [row] = await all("commlog", "CommlogNum, PatNum, CommDateTime, Mode_, SentOrReceived");
+    expect(row).toMatchObject({ PatNum: 101, CommDateTime: `${DAY} 23:30:00`, Mode_: 1, SentOrReceived: 0 });
+    expect(first).toEqual({
+      ok: true,
+      externalId: `${row?.CommlogNum}`,
+      verified: true,
+      lane: "direct-db",
+      deduped: false,
+      placement: "commlog",
+    });
+    expect(await pushNote(practice, "101", note({ body: "New" }))).toEqual({ ...first, deduped: true });
+    expect(await all("commlog", "CommDateTime, Note")).toEqual([
+      { CommDateTime: `${DAY} 23:30:00`, Note: "New\n\n[corvane-id:s1-note]" },
+    ]);
+    expect(await verifyCommlogNote(practice, "101", "s1")).toMatchObject({
+      found: true,
+      commlogNum: `${row?.CommlogNum}`,
+    });
+    expect(await verifyCommlogNote(practice, "102", "s1")).toEqual({ found: false });
+    vi.unstubAllEnvs();
+  });
+
+  it("takes a chart's note always, and one without an id anew each time", async () => {
+    await addVisit("09:00");
+    const chart = note({ lane: "chart", source: { adapterId: "open-dental", sessionId: "a_1%" } });
+    await pushNote(practice, "101", chart);
+    await pushNote(practice, "101", { ...chart, source: { adapterId: "open-dental", sessionId: "ab1" } });
+    for (const _ of "12") await pushNote(practice, "101", { ...chart, source: { adapterId: "open-dental" } });
+    expect((await all("commlog", "CommlogNum, Note")).map(({ Note }) => Note)).toEqual([
+      "Checked.\n\n[corvane-id:a_1-chart]",
+      "Checked.\n\n[corvane-id:ab1-chart]",
+      "Checked.",
+      "Checked.",
+    ]);
+  });
+});
+
+it.each([
+  ["0", "Invalid patientExternalId — must be a positive Open Dental PatNum"],
+  ["-3", "Invalid patientExternalId — must be a positive Open Dental PatNum"],
+  ["x", "Invalid patientExternalId — must be a positive Open Dental PatNum"],
+  ["9".repeat(20), `No patient with PatNum=${"9".repeat(20)}`],
+])("nothing is written for patient %s", async (id, error) => {
+  expect(await pushNote(practice, id, note())).toEqual({ ok: false, error });
+  expect(await all("commlog", "*")).toEqual([]);
+});
+
+describe.each(["InnoDB", "MyISAM"])("with %s tables", (engine) => {
+  beforeAll(async () => {
+    for (const table of ["commlog", "procedurelog", "procnote", "procgroupitem"]) {
+      await practice.change(`ALTER TABLE ${table} ENGINE = ${engine}`, []);
+    }
+  });
+
+  it("a note that would be cut short leaves everything as it was", async () => {
+    const tooLong = note({ body: "é".repeat(40_000) });
+    const refused = { ok: false, error: "The note is too long for the practice's database" };
+    expect(await pushNote(practice, "101", tooLong)).toEqual(refused);
+    await addVisit("09:00");
+    expect(await pushNote(practice, "101", tooLong)).toEqual(refused);
+    expect([await all("commlog", "*"), await all("procnote", "*"), await shownGroupNotes()]).toEqual([[], [], []]);
+
+    const old = [{ Note: "Checked.\n\n[corvane-id:s1-note]" }];
+    await pushNote(practice, "101", note());
+    await pushNote(practice, "101", tooLong);
+    expect(await all("procnote", "Note")).toEqual(old);
+    await practice.change("DELETE FROM appointment", []);
+    await pushNote(practice, "101", note());
+    expect(await pushNote(practice, "101", tooLong)).toEqual(refused);
+    expect(await all("commlog", "Note")).toEqual(old);
+  });
+
+  it.each(["INSERT INTO procnote", "INSERT INTO procgroupitem", "UPDATE procedurelog"])(
+    "a server that goes away before %s leaves no half of a group note",
+    async (words) => {
+      await addVisit("09:00");
+      const wire = await breakingWire(login, words);
+      const database = openDatabase(wire.login);
+      expect(await pushNote(database, "101", note())).toMatchObject({ ok: true, placement: "commlog", verified: true });
+      expect(said).toMatch(/^\[od-note\] group note failed \(.*\); filing in commlog\n$/);
+      expect(await shownGroupNotes()).toEqual([]);
+      await database.close();
+      wire.stop();
+    },
+  );
+});
+
+it("tells when the database does not know a character", async () => {
+  await practice.change("ALTER TABLE commlog MODIFY Note text CHARACTER SET utf8mb3", []);
+  expect(await pushNote(practice, "101", note({ body: "Fine 😀" }))).toMatchObject({ ok: true, verified: false });
+  expect(await all("commlog", "Note")).toEqual([{ Note: "Fine ?\n\n[corvane-id:s1-note]" }]);
+});

@@ -1,0 +1,34 @@
+import type { NotePayload } from "../../../../shared/writes.ts";
+import { localDay } from "../../../base/localDay.ts";
+import type { Statements } from "../connection/database.ts";
+import { encounterDateTime, pickVisitAppointment } from "../encounter.ts";
+import { positiveNumber } from "../values.ts";
+
+export interface VisitAppointment {
+  aptNum: string;
+  aptDateTime: Date;
+  /** "0" when the appointment has no provider. */
+  provNum: string;
+}
+
+type Visit = Pick<NotePayload, "encounterDate" | "appointmentExternalId" | "encounterStartsAt">;
+
+/** The appointment that a visit belongs to: the one it names if that is the patient's, else the day's that fits best. */
+export async function resolveVisitAppointment(
+  statements: Statements,
+  patNum: string,
+  { encounterDate, appointmentExternalId = "", encounterStartsAt }: Visit,
+): Promise<VisitAppointment | null> {
+  const appointments = (condition: string, value: string) =>
+    statements.rows<VisitAppointment>(
+      `SELECT AptNum AS aptNum, AptDateTime AS aptDateTime, ProvNum AS provNum FROM appointment
+       WHERE PatNum = ? AND ${condition}`,
+      [patNum, value],
+    );
+  const named = positiveNumber(appointmentExternalId.replace(/^apt_/, ""));
+  const [appointment] = named ? await appointments("AptNum = ?", named) : [];
+  if (appointment) return appointment;
+  const day = localDay(encounterDateTime(encounterDate, encounterStartsAt).getTime());
+  const ofTheDay = await appointments("DATE(AptDateTime) = ? AND AptStatus IN (1, 2) ORDER BY AptDateTime", day);
+  return pickVisitAppointment(ofTheDay, encounterStartsAt);
+}
