@@ -68,6 +68,7 @@ export class Program {
   #doors: Promise<{ desk: string; devTools: string }>;
   #browser: Promise<Browser> | null = null;
   #desktop: Promise<RemoteDesktop> | null = null;
+  #targets = new Map<Page, string>();
 
   constructor(home: string, webApp: PracticeWebApp, wishes: Wishes) {
     this.home = home;
@@ -122,16 +123,23 @@ export class Program {
     const browser = await this.#browser;
     return this.until(`the page of "${name}"`, async () => {
       for (const page of browser.contexts().flatMap((context) => context.pages())) {
-        const line = await page.context().newCDPSession(page);
-        const { targetInfo } = await line.send("Target.getTargetInfo");
-        await line.detach();
-        if (targetInfo.targetId !== targetId) continue;
+        if ((await this.#targetOf(page)) !== targetId) continue;
         page.setDefaultTimeout(LIMIT_MS);
         await page.waitForLoadState();
         return page;
       }
       return null;
     });
+  }
+
+  /** Asked once and on a line that stays: a line that is let go takes a window's transparency with it. */
+  async #targetOf(page: Page): Promise<string> {
+    const known = this.#targets.get(page);
+    if (known) return known;
+    const line = await page.context().newCDPSession(page);
+    const { targetId } = (await line.send("Target.getTargetInfo")).targetInfo;
+    this.#targets.set(page, targetId);
+    return targetId;
   }
 
   /** Waits for the window with that name, and answers how it stands on the screen. */

@@ -18,6 +18,8 @@ app.on("browser-window-created", (_event, window: BrowserWindow) =>
   desktop.adopt(window, () => screen.dipToScreenRect(window, window.getBounds())),
 );
 
+desktop.openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });
+
 const socket = process.env.TARNEL_PRACTICE_DESKTOP;
 if (socket) listen(socket);
 

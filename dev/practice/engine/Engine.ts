@@ -47,7 +47,8 @@ export class Engine {
   async step<T>(title: string, summary: string, work: () => Promise<T>): Promise<T> {
     this.#steps += 1;
     const n = this.#steps;
-    this.tell("step-event", { n, phase: "start", titles: "own", title });
+    this.tell("step-event", { n, phase: "start", titles: "own" });
+    this.tell("step-event", { n, title });
     const result = await work();
     this.tell("step-event", { n, phase: "end", summary });
     return result;
@@ -56,6 +57,7 @@ export class Engine {
   /** Uses the mouse, after a look at the screen. */
   async click(): Promise<void> {
     await this.look();
+    await this.#rest();
     this.say("[pointer] hold=on ms=400");
     this.say("[input-flight-start]");
     await this.pass();
@@ -77,6 +79,11 @@ export class Engine {
   /** Lets a moment pass; longer, as long as the person has the screen. */
   async pass(moments = 1): Promise<void> {
     await sleep((this.wishes.paceMs ?? 250) * moments);
+    await this.#rest();
+  }
+
+  /** Keeps its hands off while the person has the screen. */
+  async #rest(): Promise<void> {
     if (!this.#isPaused()) return;
     this.say("[agentic] paused");
     while (this.#isPaused()) await sleep(50);

@@ -1,0 +1,119 @@
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { type EngineWishes, wish } from "../dev/practice/engine/wishes.ts";
+import type { InputEvent } from "../src/main/platform/contract.ts";
+import { type Program, startProgram } from "./program.ts";
+
+const pictures = join(import.meta.dirname, "../build/pictures");
+let program: Program;
+let webApp: Page;
+
+/** Keeps what the person sees at this moment. */
+async function keepPicture(name: string): Promise<void> {
+  mkdirSync(pictures, { recursive: true });
+  writeFileSync(join(pictures, `patients-${name}.png`), await program.picture("screen"));
+}
+
+const engineIs = (wishes: EngineWishes) =>
+  wish(join(program.home, "engine"), { paceMs: 100, patientsFirst: 3, ...wishes });
+
+/** Presses the button, and answers the page of the overlay that opens. */
+async function readPatients(): Promise<Page> {
+  await webApp.getByText("Read today's patients").click();
+  const overlay = await program.page("overlay");
+  await program.until("the first chart", async () => /Amélie Tremblay is next/.test(program.output));
+  expect((await program.window("main")).visible).toBe(false);
+  return overlay;
+}
+
+/**
+ * The person does this until the agent heeds it: while the agent's own hand is on the mouse, nobody else's counts.
+ */
+async function actUntil(event: InputEvent, heeded: () => Promise<boolean> | boolean): Promise<void> {
+  const desktop = await program.desktop();
+  await program.until("the agent to heed the person", async () => {
+    await desktop.personActs(event);
+    return heeded();
+  });
+}
+
+/** The person has the screen again, and nothing of the patients lies about. */
+async function everythingIsBack(): Promise<void> {
+  await program.until("the overlay to close", async () => {
+    const { windows } = await program.desk();
+    return windows.length === 1 && windows[0]?.visible;
+  });
+  expect(readdirSync(join(program.home, "temp", "corvane-od-charts"))).toEqual([]);
+}
+
+beforeAll(async () => {
+  program = await startProgram();
+  webApp = await program.page("main");
+  await webApp.getByLabel("Practice software").selectOption("open-dental-cua");
+});
+beforeEach(async () => {
+  program.output = "";
+  await webApp.evaluate(() => window.corvaneTarnel.clearAllAdapterCaches());
+  engineIs({});
+});
+afterAll(() => program.stop());
+
+describe("a receptionist reads today's patients from the screen", { timeout: 60_000 }, () => {
+  it("watches the agent, and has them", async () => {
+    await keepPicture("1-before");
+    await readPatients();
+    await keepPicture("2-reading");
+    await webApp.getByText("3 patients, 10 visits today.").waitFor();
+    await keepPicture("3-read");
+    expect(await webApp.getByRole("row").nth(1).innerText()).toMatch(/Amélie Tremblay\s+1984-03-12/);
+    expect(await webApp.locator("#events").innerText()).toContain("3 patients imported from open-dental-cua");
+    await everythingIsBack();
+  });
+
+  it("moves the mouse, and the agent waits", async () => {
+    const overlay = await readPatients();
+    await actUntil({ kind: "wheel" }, () => /\[agentic\] paused/.test(program.output));
+    await overlay
+      .getByText(/paused/i)
+      .first()
+      .waitFor();
+    await keepPicture("4-paused");
+    await program.said(/\[agentic\] resumed/);
+    await webApp.getByText("3 patients, 10 visits today.").waitFor();
+    await everythingIsBack();
+  });
+
+  it("presses Esc, and the agent stops", async () => {
+    engineIs({ patientsFirst: 10 });
+    const overlay = await readPatients();
+    await actUntil({ kind: "key", keycode: 1 }, () => overlay.getByText("You stopped this run").isVisible());
+    await keepPicture("5-stopped");
+    expect(program.leftRunning().filter((command) => command.includes("corvane_cua"))).toEqual([]);
+    await overlay.getByRole("button", { name: "Dismiss" }).click();
+    await webApp.getByText("Chart sync stopped").waitFor();
+    await everythingIsBack();
+  });
+
+  it("is told what to do when the agent is stuck, and tries again", async () => {
+    engineIs({ patientsFirst: 0, fails: { reason: "click target not located", at: "Chart module" } });
+    await webApp.getByText("Read today's patients").click();
+    const overlay = await program.page("overlay");
+    await overlay.getByText("UI didn't match what the agent expected").waitFor();
+    await keepPicture("6-stuck");
+    engineIs({});
+    await overlay.getByRole("button", { name: "Try Again" }).click();
+    await webApp.getByText("3 patients, 10 visits today.").waitFor();
+    await everythingIsBack();
+  });
+
+  it("is told when Open Dental doesn't run", async () => {
+    const desktop = await program.desktop();
+    const [openDental] = (await desktop.processes()).filter(({ exe }) => exe === "OpenDental.exe");
+    await desktop.endProcess(openDental?.pid ?? 0);
+    await webApp.getByText("Read today's patients").click();
+    await webApp.getByText("Open Dental is not running.").waitFor();
+    expect((await program.desk()).windows).toHaveLength(1);
+  });
+});
