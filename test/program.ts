@@ -28,6 +28,8 @@ interface Wishes {
   /** The database whose login the practice's page saves in the program. */
   database?: DatabaseLogin;
   arguments?: string[];
+  /** Where another program lies that is to start in Tarnel's place. */
+  folder?: string;
   env?: NodeJS.ProcessEnv;
 }
 
@@ -75,7 +77,7 @@ export class Program {
     this.webApp = webApp;
     const [name = "", value] = this.#mark.split("=");
     const { DISPLAY: _, ...environment } = process.env;
-    this.#child = spawn(join(root, "dev/electron/dist/electron"), [".", ...(wishes.arguments ?? [])], {
+    this.#child = spawn(join(root, "dev/electron/dist/electron"), [wishes.folder ?? ".", ...(wishes.arguments ?? [])], {
       cwd: root,
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       env: {
