@@ -1,0 +1,58 @@
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { wish } from "../dev/practice/engine/wishes.ts";
+import { sitDown } from "./personAtDesk.ts";
+import { type Program, startProgram } from "./program.ts";
+
+const engines = (program: Program) => program.leftRunning().filter((command) => command.includes("corvane_cua.cli"));
+const hasOverlay = async (program: Program) => (await program.desk()).windows.some(({ name }) => name === "overlay");
+
+test("a run on screen rests for the person, ends at their Esc and leaves the overlay to the next", {
+  timeout: 90_000,
+}, async () => {
+  await using person = await sitDown();
+  await using program = await startProgram({ env: { DISPLAY: person.display } });
+  const desktop = await program.desktop();
+  await desktop.openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });
+  wish(join(program.home, "engine"), { paceMs: 500 });
+  const page = await program.page("main");
+  await page.getByLabel("Practice software").selectOption("open-dental-cua");
+  await page.getByRole("button", { name: "Read today's patients" }).click();
+
+  const overlay = await program.page("overlay");
+  await overlay.getByText("Amélie Tremblay is next.").first().waitFor();
+  expect(await program.window("overlay")).toMatchObject({
+    visible: true,
+    bounds: { x: 0, y: 0, width: 1920, height: 1080 },
+    onTop: "screen-saver",
+    clickThrough: true,
+    hiddenFromCapture: true,
+    focusable: false,
+  });
+
+  // The engine's own clicks are nobody's, so the person keeps moving until it rests.
+  await program.until("the pause", async () => {
+    person.does("mousemove_relative", "20", "0");
+    return program.output.includes("[agentic] paused");
+  });
+  await overlay.getByText("Paused while you use the computer").waitFor();
+  await program.said(/\[monitor\] resumed after=3000ms by=move\n.*\[agentic\] resumed/s);
+  await overlay.getByText("Corvane is working with your PMS").waitFor();
+
+  await program.until("the stop", async () => {
+    person.does("key", "Escape");
+    return engines(program).length === 0;
+  });
+  await overlay.getByText("You stopped this run").waitFor();
+  await page.getByText("A run was stopped").waitFor();
+
+  // The failed reading still waits for an answer, until somebody else needs the overlay.
+  await page.getByRole("textbox", { name: "Patient" }).fill("Owen Whitford");
+  await page.getByLabel("Day", { exact: true }).fill("2030-01-07");
+  await page.getByRole("button", { name: "Book" }).click();
+  await page.getByText("Chart sync stopped").waitFor();
+  await overlay.getByText("Corvane is working with your PMS").waitFor();
+  await program.until("the end of the booking", async () => !(await hasOverlay(program)));
+  expect(await program.quit()).toBe(0);
+  expect(program.leftRunning()).toEqual([]);
+});
