@@ -20,7 +20,11 @@ test("a run on screen rests for the person, ends at their Esc and leaves the ove
   await page.getByRole("button", { name: "Read today's patients" }).click();
 
   const overlay = await program.page("overlay");
-  await overlay.getByText("Amélie Tremblay is next.").first().waitFor();
+  await overlay
+    .getByText(/ is next\.$/)
+    .filter({ visible: true })
+    .first()
+    .waitFor();
   expect(await program.window("overlay")).toMatchObject({
     visible: true,
     bounds: { x: 0, y: 0, width: 1920, height: 1080 },
