@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { dayFromToday } from "../dev/practice/day.ts";
 import { type EngineWishes, wish } from "../dev/practice/engine/wishes.ts";
 import type { InputEvent } from "../src/main/platform/contract.ts";
 import { type Program, startProgram } from "./program.ts";
@@ -105,6 +106,14 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     engineIs({});
     await overlay.getByRole("button", { name: "Try Again" }).click();
     await webApp.getByText("3 patients, 10 visits today.").waitFor();
+    await everythingIsBack();
+  });
+
+  it("books a visit, and sees that it is booked", async () => {
+    await webApp.getByLabel("Patient", { exact: true }).fill("Théo Bélanger");
+    await webApp.getByRole("textbox", { name: "Day" }).fill(dayFromToday(1));
+    await webApp.getByRole("button", { name: "Book" }).click();
+    await webApp.getByText("Booked at 14:00.").waitFor();
     await everythingIsBack();
   });
 
