@@ -4,9 +4,7 @@
 import { app } from "./App.ts";
 import { BrowserWindow } from "./BrowserWindow.ts";
 import type { Browser } from "./chromium/browser.ts";
-import { openDesk } from "./desk/server.ts";
 import { dialog } from "./dialog.ts";
-import { inWholeProgramTest } from "./inTest.ts";
 import { ipcMain } from "./ipcMain.ts";
 import { Menu, MenuItem } from "./Menu.ts";
 import { shell } from "./outside.ts";
@@ -19,17 +17,9 @@ import { WebContents } from "./WebContents.ts";
 const { protocol } = session.defaultSession;
 const crashReporter: Pick<Electron.CrashReporter, "start"> = { start() {} };
 
-if (inWholeProgramTest) {
-  // The program doesn't outlive its test, however that ends.
-  process.once("disconnect", () => app.exit());
-  process.channel?.unref();
-}
-app.once("started", async (browser: Browser) => {
+app.once("started", (browser: Browser) => {
   watchPopups(browser);
   watchTitles(browser);
-  const desk = await openDesk(inWholeProgramTest ? 0 : undefined);
-  if (inWholeProgramTest) process.send?.({ desk, devTools: browser.devTools });
-  else console.error(`Tarnel's windows are at ${desk}, and each as a picture: ${desk}/main.png`);
 });
 
 export {

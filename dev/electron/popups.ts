@@ -1,5 +1,6 @@
 import { BrowserWindow } from "./BrowserWindow.ts";
 import type { Browser } from "./chromium/browser.ts";
+import { pageOfFrame } from "./requests.ts";
 import { WebContents } from "./WebContents.ts";
 
 /** Chromium tells of a new title through the browser's own line. */
@@ -28,6 +29,11 @@ export function watchPopups({ line, lineTo }: Browser): void {
     };
     const answer = opener.openHandler(facts);
     if (answer.action === "deny") {
+      // The opener stands still until its popup runs; that goes nowhere before it is closed.
+      pageOfFrame.set(targetId, { session: opener.session, mayNavigate: () => false });
+      const popup = lineTo(targetId);
+      popup.once("gone", () => pageOfFrame.delete(targetId));
+      popup.send("Runtime.runIfWaitingForDebugger").catch(() => {});
       line.send("Target.closeTarget", { targetId }).catch(() => {});
       return;
     }

@@ -83,6 +83,17 @@ export async function startBrowser(profile: string, switches: string[], onEnd: (
   return running;
 }
 
+/** Parts of Chromium's own window that nobody sees here. Their pages took half of the time that a start needs. */
+const UNSEEN = [
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxFullPopup",
+  "PreloadTopChromeWebUI",
+  "SpareRendererForSitePerProcess",
+  "MediaRouter",
+  "Translate",
+];
+
 const ARGUMENTS = [
   "--remote-debugging-pipe",
   "--remote-debugging-port=0",
@@ -93,7 +104,9 @@ const ARGUMENTS = [
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-sync",
-  "--disable-features=Translate,MediaRouter",
+  "--disable-extensions",
+  "--disable-popup-blocking",
+  `--disable-features=${UNSEEN}`,
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   "--disable-background-timer-throttling",

@@ -1,0 +1,18 @@
+import { app } from "../App.ts";
+import type { Browser } from "../chromium/browser.ts";
+import { inWholeProgramTest } from "../inTest.ts";
+import { openDesk } from "./server.ts";
+
+// Imported before a program starts, this lets people and tests see its windows.
+
+if (inWholeProgramTest) {
+  // The program doesn't outlive its test, however that ends.
+  process.once("disconnect", () => app.exit());
+  process.channel?.unref();
+}
+
+app.once("started", async (browser: Browser) => {
+  const desk = await openDesk(inWholeProgramTest ? 0 : undefined);
+  if (inWholeProgramTest) process.send?.({ desk, devTools: browser.devTools });
+  else console.error(`Tarnel's windows are at ${desk}, and each as a picture: ${desk}/main.png`);
+});

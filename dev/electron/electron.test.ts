@@ -1,0 +1,193 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { app, BrowserWindow, ipcMain, session, type WebPreferences } from "electron";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+
+const home = mkdtempSync(join(tmpdir(), "electron-"));
+const seen: { url: string; mark: string | undefined }[] = [];
+const server = createServer((request, response) => {
+  seen.push({ url: `http://${request.headers.host}${request.url}`, mark: request.headers["x-mark"]?.toString() });
+  if (request.url === "/away") {
+    response.writeHead(302, { location: `${foreign}/landed` }).end();
+    return;
+  }
+  response.setHeader("content-type", "text/html");
+  response.setHeader("content-security-policy", "script-src 'none'");
+  response.end(`<title>${request.url}</title><a href="${foreign}/link">leave</a>`);
+});
+let origin = "";
+let foreign = "";
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  origin = `http://127.0.0.1:${port}`;
+  foreign = `http://localhost:${port}`;
+  app.setPath("userData", home);
+  // Else the program would quit with its last window.
+  app.on("window-all-closed", () => {});
+  await app.whenReady();
+  session.defaultSession.protocol.handle(
+    "own",
+    () => new Response("<h1>Own</h1>", { headers: { "content-type": "text/html" } }),
+  );
+});
+
+afterEach(() => {
+  for (const window of BrowserWindow.getAllWindows()) window.destroy();
+  seen.length = 0;
+});
+
+afterAll(async () => {
+  const exit = vi.spyOn(process, "exit").mockReturnValue(undefined as never);
+  app.exit();
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 10_000);
+  server.close();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** Runs in the page's own world. */
+const inPage = (window: BrowserWindow, code: string) => window.webContents.executeJavaScript(code);
+
+async function openWindow(address: string, webPreferences: WebPreferences = {}): Promise<BrowserWindow> {
+  const window = new BrowserWindow({ webPreferences: { ...webPreferences, sandbox: true } });
+  await window.loadURL(address);
+  return window;
+}
+
+function pageApi(text: string): string {
+  const path = join(home, "pageApi.cjs");
+  writeFileSync(path, `const { contextBridge, ipcRenderer } = require("electron"); ${text}`);
+  return path;
+}
+
+test("the page API lives in a world of its own, and its functions answer in the page", async () => {
+  const preload = pageApi(`
+    globalThis.secret = 1;
+    contextBridge.exposeInMainWorld("api", {
+      list: [1, { two: 2 }],
+      add: (a, b) => a + b,
+      fail: () => { throw new RangeError("too far") },
+      ask: (...values) => ipcRenderer.invoke("ask", ...values),
+      on(take) {
+        const listener = (_, value) => take(value);
+        ipcRenderer.on("news", listener);
+        return () => ipcRenderer.off("news", listener);
+      },
+    });`);
+  const window = await openWindow(origin, { preload });
+
+  expect(await inPage(window, "[typeof secret, typeof require, typeof process, typeof toMain]")).toEqual(
+    Array(4).fill("undefined"),
+  );
+  expect(await inPage(window, "[api.add(1, 2), api.list[1].two, Object.isFrozen(api)]")).toEqual([3, 2, true]);
+  expect(await inPage(window, "try { api.fail() } catch (error) { error.message }")).toBe("too far");
+
+  await inPage(window, "globalThis.news = []; globalThis.off = api.on((value) => news.push(value)); 0");
+  window.webContents.send("news", 1);
+  await inPage(window, "off()");
+  window.webContents.send("news", 2);
+  expect(await inPage(window, "news")).toEqual([1]);
+});
+
+test("a request carries what structured clone carries, and its failure's words", async () => {
+  const preload = pageApi(
+    `contextBridge.exposeInMainWorld("ask", (...values) => ipcRenderer.invoke("ask", ...values));`,
+  );
+  const window = await openWindow(origin, { preload });
+  const received = vi.fn();
+  ipcMain.handle("ask", (_event, ...values) => {
+    received(...values);
+    return values;
+  });
+  const kinds = "[undefined, null, new Date(5), new Int16Array([1, -2]), new Map([[1, { a: NaN }]]), 7n, { $is: 1 }]";
+  const back = await inPage(
+    window,
+    `ask(...${kinds}).then(([a, b, c, d, e, f, g]) => [a === undefined, b, c.getTime(), [...d], String(e.get(1).a), f === 7n, g.$is])`,
+  );
+  expect(back).toEqual([true, null, 5, [1, -2], "NaN", true, 1]);
+  expect(received).toHaveBeenCalledWith(
+    undefined,
+    null,
+    new Date(5),
+    new Int16Array([1, -2]),
+    new Map([[1, { a: Number.NaN }]]),
+    7n,
+    { $is: 1 },
+  );
+
+  ipcMain.removeHandler("ask");
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  const reason = "ask().catch((error) => error.message)";
+  expect(await inPage(window, reason)).toBe(
+    "Error invoking remote method 'ask': Error: No handler registered for 'ask'",
+  );
+  ipcMain.handleOnce("ask", () => {
+    throw new TypeError("not so");
+  });
+  expect(await inPage(window, reason)).toBe("Error invoking remote method 'ask': TypeError: not so");
+  log.mockRestore();
+});
+
+test("the sender's frame is where the page really is", async () => {
+  const preload = pageApi(`contextBridge.exposeInMainWorld("ask", () => ipcRenderer.invoke("where"));`);
+  ipcMain.handle("where", ({ sender, senderFrame }) => [senderFrame?.url, senderFrame?.origin, sender.id]);
+  const window = await openWindow(`${origin}/a#b`, { preload });
+  // What a page says about itself doesn't count.
+  const asked = "globalThis.URL = null; history.pushState(0, '', '/c'); ask()";
+  expect(await inPage(window, asked)).toEqual([`${origin}/c`, origin, window.webContents.id]);
+  await window.loadURL("own://pages/x?y");
+  expect(await inPage(window, "ask()")).toEqual(["own://pages/x?y", "own://pages", window.webContents.id]);
+  expect(window.webContents.getURL()).toBe("own://pages/x?y");
+});
+
+test("the header hook sees every request anew, also after a redirect", async () => {
+  session.defaultSession.webRequest.onBeforeSendHeaders(({ url, requestHeaders }, send) => {
+    send({ requestHeaders: url.startsWith(origin) ? { ...requestHeaders, "x-mark": "1" } : requestHeaders });
+  });
+  await openWindow(`${origin}/away`);
+  expect(seen).toEqual([
+    { url: `${origin}/away`, mark: "1" },
+    { url: `${foreign}/landed`, mark: undefined },
+  ]);
+  session.defaultSession.webRequest.onBeforeSendHeaders(null);
+});
+
+test("permissions are the handler's to give", async () => {
+  session.defaultSession.setPermissionRequestHandler((_page, permission, decide, { requestingUrl }) => {
+    decide(permission === "notifications" && requestingUrl.startsWith(foreign));
+  });
+  const state = "navigator.permissions.query({ name: 'notifications' }).then(({ state }) => state)";
+  const window = await openWindow(origin);
+  expect(await inPage(window, state)).toBe("denied");
+  await window.loadURL(foreign);
+  expect(await inPage(window, state)).toBe("granted");
+  session.defaultSession.setPermissionRequestHandler(null);
+});
+
+test("the program decides where pages go and what they open", async () => {
+  const window = await openWindow(origin);
+  const page = window.webContents;
+  const wanted: string[] = [];
+  page.on("will-navigate", (event) => {
+    wanted.push(event.url);
+    event.preventDefault();
+  });
+  page.setWindowOpenHandler(({ url }) => {
+    wanted.push(url);
+    return { action: url.startsWith(origin) ? "allow" : "deny" };
+  });
+  await inPage(window, "document.querySelector('a').click()");
+  await vi.waitFor(() => expect(wanted).toEqual([`${foreign}/link`]));
+  expect(page.getURL()).toBe(`${origin}/`);
+
+  const opened = new Promise<BrowserWindow>((resolve) => page.once("did-create-window", resolve));
+  await inPage(window, `open('${foreign}/no', '_blank'); open('${origin}/yes', '_blank'); 0`);
+  const popup = await opened;
+  await vi.waitFor(() => expect(popup.webContents.getURL()).toBe(`${origin}/yes`));
+  expect(BrowserWindow.getAllWindows()).toHaveLength(2);
+  expect(seen.map(({ url }) => url)).toEqual([`${origin}/`, `${origin}/yes`]);
+});
