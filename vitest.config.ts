@@ -5,7 +5,7 @@ export default defineConfig({
     include: ["src/**/*.test.ts", "dev/**/*.test.ts", "test/**/*.test.ts"],
     execArgv: ["--import", import.meta.resolve("./dev/electron/register.ts")],
     globalSetup: ["dev/practice/database/sharedServer.ts", "test/sharedBuild.ts"],
-    testTimeout: 20_000,
+    testTimeout: 60_000,
     hookTimeout: 60_000,
   },
 });

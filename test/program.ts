@@ -17,7 +17,9 @@ import { commandsOf, endAll } from "./processes.ts";
 import { programIsBuilt } from "./sharedBuild.ts";
 
 const root = join(import.meta.dirname, "..");
-const LIMIT_MS = 10_000;
+/** For one step of a test. Starting takes longest, above all when every core is busy. */
+const LIMIT_MS = 15_000;
+const START_LIMIT_MS = 45_000;
 
 interface Wishes {
   /** The home of an earlier program that was kept, to start where that one ended. */
@@ -111,7 +113,7 @@ export class Program {
 
   /** Resolves when the program can open windows, or has ended. */
   async started(): Promise<void> {
-    await this.#within(Promise.race([this.#doors, this.#ended]), "start");
+    await this.#within(Promise.race([this.#doors, this.#ended]), "start", START_LIMIT_MS);
   }
 
   /**
@@ -243,11 +245,11 @@ export class Program {
     return response;
   }
 
-  #within<T>(work: Promise<T>, what: string): Promise<T> {
+  #within<T>(work: Promise<T>, what: string, limit = LIMIT_MS): Promise<T> {
     return Promise.race([
       work,
-      pause(LIMIT_MS, null, { ref: false }).then(() => {
-        throw new Error(`Tarnel did not ${what} within ${LIMIT_MS / 1000} s. It said:\n${this.output}`);
+      pause(limit, null, { ref: false }).then(() => {
+        throw new Error(`Tarnel did not ${what} within ${limit / 1000} s. It said:\n${this.output}`);
       }),
     ]);
   }

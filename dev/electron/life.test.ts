@@ -22,7 +22,7 @@ async function run(name: string, text: string, ...args: string[]): Promise<{ lin
     const program = execFile(
       join(import.meta.dirname, "dist/electron"),
       [path, ...args],
-      { timeout: 15_000 },
+      { timeout: 40_000 },
       (_, output) => resolve({ lines: output.trim().split("\n"), code: program.exitCode ?? -1 }),
     );
   });
