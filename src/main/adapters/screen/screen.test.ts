@@ -9,7 +9,7 @@ import type { OverlayState, RunningState } from "../../../shared/overlayState.ts
 import { inflightChildCount, killAllInflightChildren } from "../../engine/run/children.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
-import { DentrixCUAAdapter, OpenDentalCUAAdapter } from "./ScreenAdapter.ts";
+import { DentrixCUAAdapter, EaglesoftCUAAdapter, OpenDentalCUAAdapter } from "./ScreenAdapter.ts";
 
 /** The overlay as its owner sees it: what was painted, and a person who answers. */
 const overlay = vi.hoisted(() => ({
@@ -119,6 +119,18 @@ describe("today's patients, read from the screen", () => {
   it("are not looked for when the practice software doesn't run", async () => {
     await expect(new DentrixCUAAdapter().listPatients()).rejects.toThrow("Dentrix is not running.");
     expect(painted()).toEqual([]);
+  });
+
+  it.each([
+    ["Dentrix.exe", DentrixCUAAdapter, "Chart — Tremblay, Amélie (101)", "A"],
+    ["Eaglesoft.exe", EaglesoftCUAAdapter, "Eaglesoft Chart - Tremblay, Amélie [101]", "S"],
+  ])("come from %s by the same road", async (exe, Adapter, title, key) => {
+    const hwnd = practice.openWindow({ title, exe });
+    const other = new Adapter();
+    const [patient] = await other.listPatients();
+    expect(patient?.source).toEqual({ adapterId: other.descriptor.id });
+    expect(practice.chordsPressed()).toEqual([{ hwnd, keys: [0x12, key.charCodeAt(0)] }]);
+    expect(painted().at(-1)).toMatchObject({ headline: "Successfully completed automation" });
   });
 
   it("may be nobody: an empty day is no failure", async () => {
