@@ -129,6 +129,10 @@ export class Program {
       for (const page of browser.contexts().flatMap((context) => context.pages())) {
         if ((await this.#targetOf(page)) !== targetId) continue;
         page.setDefaultTimeout(LIMIT_MS);
+        // Playwright doesn't find back to a page that has crashed; a new connection does.
+        page.once("crash", () => {
+          this.#browser = null;
+        });
         await page.waitForLoadState();
         return page;
       }

@@ -14,6 +14,13 @@ const refusal = (page: Page, call: () => Promise<unknown>) =>
     (error: Error) => error.message,
   );
 
+async function crash(page: Page): Promise<void> {
+  const line = await page.context().newCDPSession(page);
+  const crashed = page.waitForEvent("crash");
+  line.send("Page.crash").catch(() => {});
+  await crashed;
+}
+
 describe("the agreement", () => {
   it("comes before everything else, and is asked for once", async () => {
     await using program = await startProgram({ agreed: false });
@@ -94,6 +101,20 @@ describe("the web app's page", () => {
     await using _again = await startWebApp(Number(new URL(origin).port));
     await page.getByRole("button", { name: "Try again" }).click();
     await page.getByText("Inside Tarnel").waitFor();
+  });
+
+  it("comes back where it was when it crashed, and at a press when it crashed again", async () => {
+    await using program = await startProgram();
+    const patients = `${program.webApp.origin}/patients`;
+    await (await program.page("main")).goto(patients);
+    await crash(await program.page("main"));
+    const page = await program.page("main");
+    await page.getByText("Incident: crash_renderer").waitFor();
+    expect(page.url()).toBe(patients);
+
+    await crash(page);
+    await (await program.page("main")).getByRole("button", { name: "Try again" }).click();
+    await (await program.page("main")).getByText("Inside Tarnel").waitFor();
   });
 });
 

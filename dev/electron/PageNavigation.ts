@@ -17,6 +17,8 @@ interface Load {
   reject: (error: LoadError) => void;
 }
 
+type Contents = EventEmitter & { isCrashed(): boolean };
+
 /** Where one page is, how it got there, and the events that tell of it in Electron's order. */
 export class PageNavigation implements History {
   url = "";
@@ -24,7 +26,7 @@ export class PageNavigation implements History {
   loading = false;
 
   #page: Page;
-  #contents: EventEmitter;
+  #contents: Contents;
   #entries: { id: number }[] = [];
   #index = 0;
   /** The program itself has just sent the page somewhere; only others' wishes are asked about. */
@@ -37,7 +39,7 @@ export class PageNavigation implements History {
   /** The empty page that every window begins with counts for nothing. */
   #begun: boolean;
 
-  constructor(page: Page, contents: EventEmitter, isPopup: boolean) {
+  constructor(page: Page, contents: Contents, isPopup: boolean) {
     this.#begun = isPopup;
     this.#page = page;
     this.#contents = contents;
@@ -59,9 +61,11 @@ export class PageNavigation implements History {
     const loaded = Promise.withResolvers<void>();
     const load: Load = { id: null, resolve: loaded.resolve, reject: loaded.reject, url };
     this.#load = load;
-    // Chromium's renderer crashes when it has to leave a page that it is still setting up.
-    this.#page
-      .ask("Runtime.evaluate", { expression: "0" })
+    // Chromium's renderer crashes when it has to leave a page that it is still setting up. A crashed one can't answer.
+    const settled = this.#contents.isCrashed()
+      ? Promise.resolve()
+      : this.#page.ask("Runtime.evaluate", { expression: "0" });
+    settled
       .then(() => {
         this.#begun = true;
         return this.#page.ask("Page.navigate", { url: toBrowser(url) });

@@ -276,6 +276,9 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
       this.emit("render-process-gone", preventable({}), facts);
       app.emit("render-process-gone", preventable({}), this, facts);
     });
+    page.on("Inspector.targetReloadedAfterCrash", () => {
+      this.#crashed = false;
+    });
     page.on("Page.windowOpen", (wish) => this.wishes.push(wish));
     page.on("Page.javascriptDialogOpening", ({ type }) => {
       page.tell("Page.handleJavaScriptDialog", { accept: type === "alert" || type === "beforeunload" });

@@ -44,6 +44,7 @@ vi.mock("electron", async () => {
     #visible = false;
     webContents = Object.assign(new EventEmitter(), {
       isLoading: () => false,
+      isLoadingMainFrame: () => false,
       send: (...message: unknown[]) => this.sent.push(message),
       focus: () => {},
     });

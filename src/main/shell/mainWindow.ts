@@ -9,6 +9,7 @@ import { openWindow, showOwnPage } from "../webApp/programWindow.ts";
 import { getMainAppWindow } from "../webApp/windows.ts";
 
 const LOAD_ABORTED = -3;
+const CRASHED_AGAIN_MS = 60_000;
 
 /** Opens the window that hosts the web app, and doesn't wait for its page. */
 export function createMainWindow(start: "normal" | "minimized" | "maximized" = "normal"): BrowserWindow {
@@ -34,14 +35,38 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
     log("main-window", `the web app did not load: ${reason}`);
     showOwnPage(window, "unreachable", { to: address });
   });
+  reviveCrashedPage(window);
   loadWebApp(window);
   return window;
 }
 
 /** Shows the web app of the current target from its start page. */
 export function loadWebApp(window = getMainAppWindow()): void {
+  if (window) load(window, appTargetBase());
+}
+
+function load(window: BrowserWindow, address: string): void {
   // A failed load is told by did-fail-load.
-  window?.loadURL(appTargetBase()).catch(() => {});
+  window.loadURL(address).catch(() => {});
+}
+
+/** Without its process a page is a white window. It comes back where it was; if that ends it again, it takes a pause. */
+function reviveCrashedPage(window: BrowserWindow): void {
+  const page = window.webContents;
+  let crashedAt = Number.NEGATIVE_INFINITY;
+  page.on("render-process-gone", (_event, { reason }) => {
+    if (reason === "clean-exit") return;
+    log("main-window", `the page's process is gone: ${reason}`);
+    const now = performance.now();
+    const again = now - crashedAt < CRASHED_AGAIN_MS;
+    crashedAt = now;
+    // The shell is still clearing the old process away.
+    setImmediate(() => {
+      if (window.isDestroyed()) return;
+      if (again) showOwnPage(window, "unreachable", { to: appTargetBase(), crashed: "yes" });
+      else load(window, page.getURL());
+    });
+  });
 }
 
 export function navState(page: WebContents): NavState {

@@ -3,8 +3,8 @@ import type { EventChannel } from "../../shared/channels/channel.ts";
 import { liveWindows } from "./windows.ts";
 
 /**
- * Sends an event to every live window. A window that is still loading gets it once its page is there; an ephemeral
- * event passes it by.
+ * Sends an event to every live window. A window whose page is loading, or has crashed, gets it once a page is there; an
+ * ephemeral event passes it by.
  */
 export function broadcast<P>(
   channel: EventChannel<string, P>,
@@ -12,17 +12,24 @@ export function broadcast<P>(
   options?: { ephemeral?: boolean },
 ): void {
   for (const window of liveWindows()) {
-    if (!options?.ephemeral || !window.webContents.isLoading()) sendWhenLoaded(window, channel, payload);
+    const page = window.webContents;
+    if (!page.isLoadingMainFrame() && !page.isCrashed()) sendTo(window, channel, payload);
+    else if (!options?.ephemeral) sendAfterLoad(window, channel, payload);
   }
 }
 
 /** Sends an event to one window, at once or when its page is there. */
 export function sendWhenLoaded<P>(window: BrowserWindow, channel: EventChannel<string, P>, payload: NoInfer<P>): void {
-  if (window.isDestroyed() || !window.webContents.isLoading()) sendTo(window, channel, payload);
-  else window.webContents.once("did-finish-load", () => sendTo(window, channel, payload));
+  if (window.isDestroyed() || !window.webContents.isLoadingMainFrame()) sendTo(window, channel, payload);
+  else sendAfterLoad(window, channel, payload);
 }
 
 /** Sends an event to one window, if it is still there. */
 export function sendTo<P>(window: BrowserWindow | null, channel: EventChannel<string, P>, payload: NoInfer<P>): void {
   if (window && !window.isDestroyed()) window.webContents.send(channel.name, payload);
+}
+
+function sendAfterLoad<P>(window: BrowserWindow, channel: EventChannel<string, P>, payload: NoInfer<P>): void {
+  // Not "did-finish-load": a frame that the page adds at its end keeps it loading after that.
+  window.webContents.once("did-stop-loading", () => sendTo(window, channel, payload));
 }

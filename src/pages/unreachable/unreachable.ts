@@ -1,8 +1,13 @@
 import { byId } from "../shared/page.ts";
 
-const RETRY_EVERY_MS = 15_000;
-const webApp = new URLSearchParams(location.search).get("to") ?? "";
+const RETRY_OFFLINE_MS = 15_000;
+const RETRY_CRASHED_MS = 5 * 60_000;
 
-const retry = () => location.replace(webApp);
+const told = new URLSearchParams(location.search);
+const crashed = told.has("crashed");
+byId("offline").hidden = crashed;
+byId("crashed").hidden = !crashed;
+
+const retry = () => location.replace(told.get("to") ?? "");
 byId("retry").addEventListener("click", retry);
-setTimeout(retry, RETRY_EVERY_MS);
+setTimeout(retry, crashed ? RETRY_CRASHED_MS : RETRY_OFFLINE_MS);
