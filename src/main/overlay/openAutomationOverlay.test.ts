@@ -1,5 +1,6 @@
 import type { BrowserWindow, Rectangle } from "electron";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { PracticeDesktop } from "../../../dev/practice/desktop/PracticeDesktop.ts";
 import type { OverlayState, PaintedOverlayState } from "../../shared/overlayState.ts";
 import { useDesktop } from "../platform/desktop.ts";
 import { emptyDesktop } from "../platform/emptyDesktop.ts";
@@ -12,6 +13,7 @@ import {
 import { openAutomationOverlay, parkFailurePane } from "./openAutomationOverlay.ts";
 import { setOverlayGrow } from "./window/cardMoves.ts";
 import { setOverlayClickThroughLock, setOverlayMouseInteractive } from "./window/clickThrough.ts";
+import { overlayHoldsForegroundNow } from "./window/keyboard.ts";
 import { noteOverlayPainted } from "./window/reveal.ts";
 
 interface FakeWindow extends BrowserWindow {
@@ -27,12 +29,13 @@ const { electron, laptop, monitor } = vi.hoisted(() => {
     scaleFactor,
   });
   return {
-    electron: { pointer: { x: 0, y: 0 }, settings: {} as object },
+    electron: { pointer: { x: 0, y: 0 }, settings: {} as object, hwnd: 0n },
     laptop: display({ x: 0, y: 0, width: 1280, height: 720 }, 40, 1.5),
     monitor: display({ x: 1280, y: -200, width: 1920, height: 1080 }, 0, 1),
   };
 });
 
+vi.mock("../watchtower/journal/journalIndex.ts", () => ({ appendJournalIndexRow: () => {} }));
 vi.mock("../base/settings.ts", () => ({ getSettings: () => electron.settings }));
 vi.mock("electron", async () => {
   const { EventEmitter } = await import("node:events");
@@ -69,11 +72,12 @@ vi.mock("electron", async () => {
       this.#alive = false;
       this.emit("closed");
     };
-    getNativeWindowHandle = () => Buffer.alloc(8);
+    getNativeWindowHandle = () => Buffer.from(new BigInt64Array([electron.hwnd]).buffer);
     loadURL = async () => {};
     setResizable = () => {};
     setContentProtection = () => {};
     setAlwaysOnTop = () => {};
+    focus = () => {};
     setFocusable = () => {};
     setSkipTaskbar = () => {};
   }
@@ -241,5 +245,51 @@ describe("what the page receives", () => {
       glass: "frost",
     });
     expect(superseded).toEqual({ kind: "question", takeKeyboard: true, chrome: "agent", glass: "frost" });
+  });
+});
+
+describe("a question that asks for the keyboard", () => {
+  const question: OverlayState = {
+    kind: "question",
+    takeKeyboard: true,
+    keyboardPms: { hwnd: null, exes: ["OpenDental"] },
+  };
+  const held = (window: FakeWindow) =>
+    states(window).flatMap((state) => (state.kind === "question" ? [state.keyboardHeld] : []));
+  let desktop: PracticeDesktop;
+
+  beforeEach(() => {
+    desktop = new PracticeDesktop();
+    useDesktop(desktop);
+    electron.hwnd = BigInt(desktop.openWindow({ title: "Overlay", pid: process.pid, topmost: true }));
+    desktop.personFocuses(desktop.openWindow({ title: "Open Dental", exe: "OpenDental.exe" }));
+    desktop.personIdleFor(5000);
+    desktop.guardForeground("needsAttachedInput");
+  });
+  afterEach(() => {
+    electron.hwnd = 0n;
+  });
+
+  it("gets it from the practice software, a moment after it was painted", async () => {
+    const handle = openAutomationOverlay();
+    handle.setState(question);
+    expect(held(windowOf(handle))).toEqual([false]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(held(windowOf(handle))).toEqual([false, true]);
+    expect(overlayHoldsForegroundNow()).toBe(true);
+  });
+
+  it("leaves it with a person who works elsewhere, and with whoever asked next", async () => {
+    const handle = openAutomationOverlay();
+    desktop.personIdleFor(1000);
+    handle.setState(question);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(overlayHoldsForegroundNow()).toBe(false);
+    desktop.personIdleFor(5000);
+    desktop.guardForeground("closed");
+    handle.setState(question);
+    openAutomationOverlay().setState({ kind: "success" });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(held(windowOf(handle))).toEqual([false, false]);
   });
 });
