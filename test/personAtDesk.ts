@@ -14,6 +14,8 @@ export async function sitDown(): Promise<PersonAtDesk> {
   const screen = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1920x1080x24"], {
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
+  // A test that ran out of time never comes to its end.
+  process.once("exit", () => screen.kill());
   const failed = once(screen, "error").then(([error]) => {
     throw new Error(`Tests with a real keyboard need Debian's packages xvfb and xdotool: ${error.message}`);
   });
