@@ -16,6 +16,7 @@ async function startReading(program: Program): Promise<void> {
   await program.until("the engine", async () => engines(program).length > 0);
 }
 
+const runFiles = (program: Program) => readdirSync(join(program.home, "temp", "corvane-od-charts"));
 const engines = (program: Program) => program.leftRunning().filter((command) => command.includes("corvane_cua.cli"));
 
 test("nothing of a run outlives the program", async () => {
@@ -26,11 +27,23 @@ test("nothing of a run outlives the program", async () => {
   expect(program.leftRunning()).toEqual([]);
 });
 
+test("of a run that was killed with the program no engine stays, nor what it wrote about patients", {
+  timeout: 60_000,
+}, async () => {
+  await using killed = await startProgram();
+  await startReading(killed);
+  await killed.until("the first chart", async () => runFiles(killed).some((name) => name.endsWith(".jsonl")));
+  await killed.kill();
+  await killed.until("the engine's end", async () => engines(killed).length === 0);
+
+  await using program = await startProgram({ home: killed.home });
+  await program.until("an empty folder", async () => runFiles(program).length === 0);
+});
+
 test("the engine rests while a person moves the mouse", async () => {
   await using program = await startProgram();
   await startReading(program);
-  const pauseFiles = () =>
-    readdirSync(join(program.home, "temp", "corvane-od-charts")).filter((name) => name.startsWith("corvane_pause_"));
+  const pauseFiles = () => runFiles(program).filter((name) => name.startsWith("corvane_pause_"));
   const desktop = await program.desktop();
   let x = 0;
   await program.until("the pause", async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { globSync, mkdirSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 
@@ -27,6 +27,12 @@ export function chartsTempDir(): string {
     // The run that needs the folder reports the file it could not write.
   }
   return folder;
+}
+
+/** Deletes what runs left that ended with a killed program: patients' names, and a token of the web app. */
+export function discardLeftoverRunFiles(): void {
+  const folder = chartsTempDir();
+  discardFiles(...globSync("*", { cwd: folder }).map((name) => join(folder, name)));
 }
 
 /** Deletes files that have served their purpose. One that somebody still holds open stays, and nobody is disturbed. */

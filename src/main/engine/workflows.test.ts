@@ -1,9 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import { makeEngineHome } from "../../../dev/practice/engine/home.ts";
+import { expect, test, vi } from "vitest";
+import { testEngine } from "../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, wish } from "../../../dev/practice/engine/wishes.ts";
 import { parseChartsJsonl } from "./rows/chartRows.ts";
 import { isEmptyDayRead, parseSchedulesJson } from "./rows/scheduleSidecar.ts";
@@ -22,19 +21,11 @@ vi.mock("electron", () => ({
   BrowserWindow: { getAllWindows: () => [] },
 }));
 
-const folder = mkdtempSync(join(tmpdir(), "walk-"));
-const home = makeEngineHome(folder);
-
-beforeEach(() => {
-  vi.stubEnv("CORVANE_CUA_HOME", home);
-  vi.stubEnv("LOCALAPPDATA", folder);
-  return () => vi.unstubAllEnvs();
-});
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const home = testEngine();
 
 async function walk(wishes: EngineWishes, options: Partial<ChartWalk> = {}) {
   wish(home, { paceMs: 1, ...wishes });
-  const outputPath = chartsJsonlPath(folder, "walk");
+  const outputPath = chartsJsonlPath(home, "walk");
   const about = { pmsId: "opendental", pmsVersion: "24.4", outputPath, focusHwnd: "42", timeoutMs: 15_000 };
   const result = await runImportTodaysChartsWorkflow({ ...about, ...options });
   const capture = { measuredCaptureWidth: 1920, measuredDpiScale: 1 };
@@ -89,7 +80,7 @@ test("without a result, a stop is a result and a crash is an error", async () =>
 
 test("findings are charted from their plan", async () => {
   wish(home, { paceMs: 1 });
-  const planPath = join(folder, "plan.json");
+  const planPath = join(home, "plan.json");
   writeFileSync(planPath, JSON.stringify({ items: [{ id: "a" }, { id: "b" }] }));
   const written = await runChartOdontogramWorkflow({ planPath, pmsVersion: "24.4", timeoutMs: 10_000 });
   expect(written).toMatchObject({ success: true, attempted: 2, completed: 2, items: [{ id: "a" }, { id: "b" }] });

@@ -254,7 +254,7 @@ describe("handing the screen over", () => {
 });
 
 it("a person at work in another program after a run is noticed until the screen changes hands", () => {
-  vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval"] });
+  vi.useFakeTimers({ toFake: ["Date", "performance", "setInterval", "clearInterval"] });
   const pms = practice.openWindow({ title: "Open Dental" });
   practice.personFocuses(pms);
   vi.advanceTimersByTime(1000);

@@ -15,7 +15,7 @@ let watch: Watch | null = null;
 /** Begins when a run on the screen has ended: whoever works in another program now is not to be disturbed. */
 export function watchPersonAfterRun(): void {
   stopWatchingPerson();
-  watch = { since: Date.now(), acted: false, stop: every(LOOK_EVERY_MS, look) };
+  watch = { since: performance.now(), acted: false, stop: every(LOOK_EVERY_MS, look) };
 }
 
 /** The screen changes hands. */
@@ -33,7 +33,7 @@ export function personActedSinceRunEnd(): "person-active" | null {
 function look(): void {
   if (!watch || watch.acted) return;
   const input = desktop().lastInputAge();
-  if (!input || input.ours || Date.now() - input.ms <= watch.since) return;
+  if (!input || input.ours || performance.now() - input.ms <= watch.since) return;
   const front = foregroundOwner();
   if (!front || front.pid === process.pid) return;
   watch.acted = true;

@@ -20,6 +20,8 @@ export interface Listeners {
 /** Everything that an engine says, and what it does on screen as far as it tells. */
 export class Hearing {
   agenticLogPath: string | undefined;
+  /** The engine's own use of mouse or keyboard that has begun and not ended. */
+  isActing = false;
   agentActionCount = 0;
   lastAgentActionAt: number | undefined;
 
@@ -68,7 +70,8 @@ export class Hearing {
 
   #noteInputFlight(line: string): void {
     noteAgentInput();
-    if (!line.includes("[input-flight-start]")) return;
+    this.isActing = line.includes("[input-flight-start]");
+    if (!this.isActing) return;
     this.agentActionCount += 1;
     this.lastAgentActionAt = Date.now();
   }

@@ -1,11 +1,12 @@
 import type { ChildProcess } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
-import { makeEngineHome } from "../../../../dev/practice/engine/home.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, WISHES_VARIABLE } from "../../../../dev/practice/engine/wishes.ts";
+import { useDesktop } from "../../platform/desktop.ts";
+import { emptyDesktop } from "../../platform/emptyDesktop.ts";
 import { beginRepairCommit, endRepairCommit } from "../gates/repairCommit.ts";
 import { parseLastJsonObject } from "../output/result.ts";
 import { unwatched, watchScreenRun } from "../ports.ts";
@@ -24,17 +25,10 @@ vi.mock("electron", () => ({
   BrowserWindow: { getAllWindows: () => [] },
 }));
 
-const folder = mkdtempSync(join(tmpdir(), "engine-"));
-const home = makeEngineHome(folder);
+const home = testEngine();
 
-beforeEach(() => {
-  vi.stubEnv("CORVANE_CUA_HOME", home);
-  vi.stubEnv("LOCALAPPDATA", folder);
-  journalRows();
-  return () => vi.unstubAllEnvs();
-});
+beforeEach(() => void journalRows());
 afterEach(() => expect([inflightChildCount(), runtimeChildCount()]).toEqual([0, 0]));
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 const BOOKING = ["book-appointment", "--time", "10:00", "--patient-name", "Théo Bélanger"];
 
@@ -45,7 +39,7 @@ function run(wishes: EngineWishes = {}, options: CuaRunOptions = {}, args = BOOK
 
 /** What the journal index was told since the last call. */
 function journalRows(): Record<string, unknown>[] {
-  const index = join(folder, "Corvane Tarnel", "watchtower", "journal-index.jsonl");
+  const index = join(home, "Corvane Tarnel", "watchtower", "journal-index.jsonl");
   const text = existsSync(index) ? readFileSync(index, "utf8").trim() : "";
   rmSync(index, { force: true });
   return text ? text.split("\n").map((row) => JSON.parse(row)) : [];
@@ -134,6 +128,21 @@ test("a person's stop ends every run, the first reason counts, and no incident i
   const runs = [run({ trouble: "hangs" }, { onChildSpawned }), run({ trouble: "hangs" }, { onChildSpawned })];
   expect((await Promise.all(runs)).map(({ cancelled }) => cancelled)).toEqual(["user", "teach"]);
   expect(journalRows().map(({ kind }) => kind)).toEqual(["run", "run"]);
+});
+
+test.each([
+  ["in the middle of a click", "[input-flight-start]", 1],
+  ["between two clicks", "[input-flight-end]", 0],
+])("an engine stopped %s leaves no button pressed", async (_, stopAt, releases) => {
+  const releaseHeldInput = vi.fn();
+  useDesktop({ ...emptyDesktop, releaseHeldInput });
+  const stopped = await run(
+    { paceMs: 500 },
+    { onStderrLine: (line) => void (line === stopAt && killAllInflightChildren()) },
+  );
+  useDesktop(null);
+  expect(stopped.cancelled).toBe("user");
+  expect(releaseHeldInput).toHaveBeenCalledTimes(releases);
 });
 
 test("a run stopped while it is being prepared never starts", async () => {

@@ -5,6 +5,7 @@ import { chartsTempDir, discardFiles } from "../../base/folders.ts";
 import { installId } from "../../base/installId.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
+import { desktop } from "../../platform/desktop.ts";
 import { watchtowerDiagnosticRecordingsEnabled } from "../../watchtower/consentGates.ts";
 import { beginRunJournal, type RunJournalHandle } from "../../watchtower/journal/runJournal.ts";
 import { CUATimeoutError, CUAUnavailableError } from "../errors.ts";
@@ -157,6 +158,8 @@ async function runEngine(args: string[], options: CuaRunOptions, prepared: Prepa
   }, timeoutMs);
   if (suspendShadowCapture) endAgentActivity();
   heard.close();
+  // An engine that was ended in the middle of a click would leave the person a button or a key that stays pressed.
+  if (heard.isActing) desktop().releaseHeldInput();
   watch.end();
 
   recordEnd(end, { heard, journal, labels, startedAt, personEnded: run.cancelled !== null, options });

@@ -1,13 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { makeEngineHome } from "../../../../dev/practice/engine/home.ts";
+import { expect, test, vi } from "vitest";
+import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
 import { resolveCUAPython } from "../runtime.ts";
 import { type CuaRunOptions, runCUACommand } from "./command.ts";
@@ -18,17 +15,7 @@ vi.mock("electron", () => ({
 }));
 
 const LINES = 500_000;
-const folder = mkdtempSync(join(tmpdir(), "reading-"));
-
-beforeAll(() => {
-  vi.stubEnv("CORVANE_CUA_HOME", makeEngineHome(folder));
-  vi.stubEnv("LOCALAPPDATA", folder);
-  wish(folder, { trouble: "floods its errors", lines: LINES });
-});
-afterAll(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
-});
+wish(testEngine(), { trouble: "floods its errors", lines: LINES });
 
 async function throughTheDriver(options: CuaRunOptions = {}): Promise<void> {
   let lines = 0;

@@ -20,7 +20,7 @@ export function spawnEngine(
     windowsHide: true,
   });
   if (child.pid !== undefined) desktop().endWithProgram(child.pid);
-  // Writing to an engine that has closed its input, or has just ended, fails later and on its own.
-  child.stdin?.on("error", () => {});
+  // A pipe to an engine that has closed it, or has just ended, fails later and on its own.
+  for (const pipe of child.stdio) pipe?.on("error", () => {});
   return child;
 }

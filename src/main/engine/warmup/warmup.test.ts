@@ -1,8 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
-import { makeEngineHome } from "../../../../dev/practice/engine/home.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
 import type { OverlayStep } from "../../../shared/overlayState.ts";
 import { backgroundCuaGate } from "../gates/backgroundGate.ts";
@@ -14,18 +11,11 @@ import { createWarmupSequence } from "./warmupSteps.ts";
 
 vi.mock("electron", () => ({ app: { isPackaged: false, getAppPath: () => "/nowhere/tarnel" } }));
 
-const folder = mkdtempSync(join(tmpdir(), "warmup-"));
-const home = makeEngineHome(folder);
+const home = testEngine();
 
-beforeEach(() => {
-  vi.stubEnv("CORVANE_CUA_HOME", home);
-  vi.stubEnv("LOCALAPPDATA", folder);
-  return () => vi.unstubAllEnvs();
-});
 afterEach(() => {
   vi.useRealTimers();
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 test("the engine is warmed only while nobody needs the computer", async () => {
   const giveBack = takeTheMachine();

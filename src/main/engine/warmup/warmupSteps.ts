@@ -51,7 +51,8 @@ export function createWarmupSequence({ setSteps }: { setSteps: (steps: OverlaySt
             stop();
             callback(steps);
           },
-          Math.max(0, ms - shownMs),
+          // A clock that was set back must not keep the person waiting.
+          Math.min(Math.max(0, ms - shownMs), ms),
         );
       };
       if (isLast()) finishInTime();
