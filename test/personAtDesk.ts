@@ -10,22 +10,20 @@ export interface PersonAtDesk extends AsyncDisposable {
   does(...what: string[]): void;
 }
 
+/** The display ends with its input, also when the test that holds the other end is cut off. */
+const DISPLAY_UNTIL_INPUT_ENDS = "Xvfb -displayfd 3 -screen 0 1920x1080x24 & exec 3>&-; cat; kill $!; wait";
+
 export async function sitDown(): Promise<PersonAtDesk> {
-  const screen = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1920x1080x24"], {
-    stdio: ["ignore", "ignore", "ignore", "pipe"],
-  });
-  // A test that ran out of time never comes to its end.
-  process.once("exit", () => screen.kill());
-  const failed = once(screen, "error").then(([error]) => {
-    throw new Error(`Tests with a real keyboard need Debian's packages xvfb and xdotool: ${error.message}`);
-  });
-  const [number] = await Promise.race([once(screen.stdio[3] as Readable, "data"), failed]);
+  const screen = spawn("sh", ["-c", DISPLAY_UNTIL_INPUT_ENDS], { stdio: ["pipe", "ignore", "ignore", "pipe"] });
+  const told = screen.stdio[3] as Readable;
+  const [number] = await Promise.race([once(told, "data"), once(told, "end")]);
+  if (!number) throw new Error("Tests with a real keyboard need Debian's packages xvfb and xdotool");
   const display = `:${String(number).trim()}`;
   return {
     display,
     does: (...what) => void execFileSync("xdotool", what, { env: { ...process.env, DISPLAY: display } }),
     async [Symbol.asyncDispose]() {
-      screen.kill();
+      screen.stdin?.end();
       await once(screen, "close");
     },
   };
