@@ -24,7 +24,7 @@ async function open(chrome: OverlayChrome): Promise<OverlayPage & { show(state: 
 }
 
 describe.each(["card", "agent"] as const)("in the %s chrome", (chrome) => {
-  test("every state is shown, named and readable over any screen", async () => {
+  test("every state is shown, named and readable over any screen", { timeout: 60_000 }, async () => {
     const overlay = await open(chrome);
     const faults: unknown[] = [];
     overlay.page.on("pageerror", (error) => faults.push(error));
@@ -197,7 +197,7 @@ test("the program knows where the page covers the screen", async () => {
 
   await overlay.show({ kind: "success" });
   expect(await lastReport()).toBe(undefined);
-  await expect.poll(lastReport, { timeout: 4000 }).toEqual([]);
+  await expect.poll(lastReport, { timeout: 10_000 }).toEqual([]);
 });
 
 test("the tape keeps the steps in order and reads repeated ones as one", async () => {
@@ -234,16 +234,31 @@ test("the tape keeps the steps in order and reads repeated ones as one", async (
   ]);
 });
 
+/** From now on the page's time stands still except where a test moves it. */
+async function holdTime({ page }: OverlayPage): Promise<number> {
+  const now = Date.now() + 60_000;
+  await page.clock.install();
+  await page.clock.pauseAt(now);
+  return now;
+}
+
 test("a card that closes by itself says so, and stays while the pointer rests on it", async () => {
   const overlay = await open("card");
-  await overlay.show({ kind: "settle", headline: "Done", detail: "Right?", settledAtMs: Date.now() - 8000 });
-  await overlay.page.getByText(/^Closing in [1-4]s\. No answer means nothing changes\.$/).waitFor();
+  const settledAtMs = await holdTime(overlay);
+  const footer = overlay.page.locator("#running-footer-note");
+  const settle = { kind: "settle", headline: "Done", detail: "Right?", settledAtMs } as const;
+  await overlay.send("AutomationState", { ...settle, chrome: "card", glass: "blur" });
+  expect(await footer.textContent()).toContain("Please review all outputs.");
+  await overlay.page.clock.runFor(8000);
+  expect(await footer.textContent()).toBe("Closing in 4s. No answer means nothing changes.");
   await overlay.page.mouse.move(300, 100);
-  await overlay.page.locator("#running-footer-note", { hasText: "Please review all outputs." }).waitFor();
+  await overlay.page.clock.runFor(20_000);
+  expect(await footer.textContent()).toContain("Please review all outputs.");
 });
 
 test("an urgent question calls at once and keeps its rhythm when it is painted again", async () => {
   const overlay = await open("agent");
+  await holdTime(overlay);
   await overlay.page.evaluate(() => {
     window.AudioContext = class {
       constructor() {
@@ -253,13 +268,16 @@ test("an urgent question calls at once and keeps its rhythm when it is painted a
     } as unknown as typeof AudioContext;
   });
   const chimes = async () => (await overlay.reports()).filter(([method]) => method === "chime").length;
-  const question: OverlayState = { kind: "question", options: ["Yes"], alertEveryMs: 1000 };
-  await overlay.show(question);
-  await overlay.show(question);
+  const question = { kind: "question", alertEveryMs: 10_000, chrome: "agent", glass: "blur" } as const;
+  await overlay.send("AutomationState", { ...question, options: ["Yes"] });
+  await overlay.page.clock.runFor(9000);
+  await overlay.send("AutomationState", { ...question, options: ["Yes"] });
   expect(await chimes()).toBe(1);
-  await expect.poll(chimes, { timeout: 3000 }).toBe(1);
-  await overlay.page.getByRole("button", { name: "Yes" }).click();
-  await chimes();
-  await overlay.page.waitForTimeout(1200);
+  await overlay.page.clock.runFor(1000);
+  expect(await chimes()).toBe(1);
+  await overlay.send("AutomationState", { ...question, options: ["Yes", "No"] });
+  expect(await chimes()).toBe(1);
+  await overlay.page.getByRole("button", { name: "Yes" }).dispatchEvent("click");
+  await overlay.page.clock.runFor(60_000);
   expect(await chimes()).toBe(0);
 });

@@ -22,14 +22,14 @@ export function applyChromeState(state: PaintedOverlayState): void {
   const hears = state.kind === "recording" && state.hearing !== false && !state.micIssue;
   scribe.classList.toggle("on", agent && hears);
   if (phase !== "recording") resetScribeLevel();
-
   paintIsland(agent ? state : null);
-  reportChrome();
 }
 
 function setMark(name: string, value: string | false): void {
+  if ((root.dataset[name] ?? false) === value) return;
   if (value) root.dataset[name] = value;
   else delete root.dataset[name];
+  reportChrome();
 }
 
 new ResizeObserver(reportChrome).observe(card);

@@ -45,6 +45,7 @@ export function isOverIslandButton(x: number, y: number): boolean {
 }
 
 function showIsland(shown: boolean): void {
+  if (island.classList.contains("on") === shown) return;
   island.classList.toggle("on", shown);
   notch.classList.toggle("on", shown);
   reportChrome();

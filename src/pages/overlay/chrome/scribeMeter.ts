@@ -18,6 +18,7 @@ export function setScribeLevel(level: number): void {
 }
 
 export function resetScribeLevel(): void {
+  if (target === 0 && shown === 0) return;
   cancelAnimationFrame(frame);
   [target, shown, frame] = [0, 0, 0];
   meter.style.setProperty("--scribe-level", "0");

@@ -25,7 +25,7 @@ let held = false;
 /** How far the tape is moved left, and how far it goes; the same for how far the spinner stands in from the right end. */
 const tape = { at: 0, goal: 0 };
 const pull = { at: 0, goal: 0 };
-let width = WORDS_MIN;
+let width = 0;
 let frame = 0;
 let lastFrameAt = 0;
 
@@ -66,27 +66,35 @@ function lineShown(): boolean {
 
 function resetLine(): void {
   resetTape();
-  width = WORDS_MIN;
+  width = 0;
   layoutLine();
 }
 
 /** As wide as its words, never narrower again within a run; what doesn't fit scrolls out at the left. */
 function layoutLine(): void {
+  prune();
   const words = track.offsetWidth;
+  const slot = runningStep()?.slot;
+  const slotEnd = slot ? slot.offsetLeft + SLOT : 0;
+
   const widest = Math.max(WORDS_MIN, Math.floor(maxLineWidth(window.innerWidth) - 2 * PADDING));
-  width = Math.min(widest, Math.max(width, words));
+  setWidth(Math.min(widest, Math.max(WORDS_MIN, width, words)));
   const scrolls = words > widest;
   tape.goal = scrolls ? words - width : (words - width) / 2;
-  line.style.width = `${width + 2 * PADDING}px`;
+  pull.goal = slot ? Math.max(0, width - (slotEnd - tape.goal)) : 0;
+
   line.classList.toggle("scrolls", scrolls);
-  drawHouse(tab, width + 2 * PADDING, -HOUSE_DEPTH);
-
-  const slot = runningStep()?.slot;
-  spinner.classList.toggle("on", slot !== undefined);
-  pull.goal = slot ? Math.max(0, width - (slot.offsetLeft + SLOT - tape.goal)) : 0;
-
+  line.classList.toggle("spins", slot !== undefined);
+  line.classList.toggle("running", view?.paused === false);
   if (lineShown()) startGlide();
   else jump();
+}
+
+function setWidth(next: number): void {
+  if (next === width) return;
+  width = next;
+  line.style.width = `${width + 2 * PADDING}px`;
+  drawHouse(tab, width + 2 * PADDING, -HOUSE_DEPTH);
 }
 
 function startGlide(): void {
@@ -99,7 +107,6 @@ function jump(): void {
   frame = 0;
   tape.at = tape.goal;
   pull.at = pull.goal;
-  prune();
   place();
 }
 
@@ -111,16 +118,13 @@ function glide(now: number): void {
   tape.at = Math.abs(goal - tape.at) < 0.4 ? goal : glideToward(tape.at, goal, elapsed);
   pull.at = Math.abs(pull.goal - pull.at) < 0.4 ? pull.goal : glideToward(pull.at, pull.goal, elapsed);
   const settled = tape.at === goal && pull.at === pull.goal;
-  prune();
   place();
   frame = settled ? 0 : requestAnimationFrame(glide);
 }
 
+/** The words in sight stay where they are. */
 function prune(): void {
-  if (tape.at < PRUNE_PAST) return;
-  const moved = pruneLeftOf(tape.at - PRUNE_PAST);
-  tape.at -= moved;
-  tape.goal -= moved;
+  if (tape.at >= PRUNE_PAST) tape.at -= pruneLeftOf(tape.at - PRUNE_PAST);
 }
 
 function place(): void {

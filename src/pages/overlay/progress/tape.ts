@@ -18,7 +18,7 @@ import {
 const LIVE_MAX = 400;
 
 const track = byId("ph-track");
-const thinking = make("span", "thinking shimmer");
+const thinking = make("span", "thinking");
 
 /** Oldest first, as on screen. */
 let tape: TapeStep[] = [];
@@ -56,7 +56,6 @@ export function paintTape(view: ProgressHudView, lineShown: boolean): void {
     current = before;
   }
   takeLive(current, view);
-  track.classList.toggle("running", !view.paused);
 }
 
 /** Takes the steps off the tape that lie wholly left of the offset, and answers how far the rest moved. */

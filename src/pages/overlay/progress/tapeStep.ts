@@ -16,7 +16,7 @@ export interface TapeStep {
   done: boolean;
   say?: { line: HTMLElement; from: string };
   /** The finished step of the same words that this one went on in. */
-  folded?: { key: string; title: string; words: Element[] };
+  folded?: { key: string; title: string; parts: number };
 }
 
 export function newStep(key: string, title: string): TapeStep {
@@ -60,9 +60,8 @@ export function goesOnWith(step: TapeStep, before: TapeStep | undefined): boolea
 
 /** Two steps of the same words read as one. */
 export function foldInto(before: TapeStep, step: TapeStep): void {
-  const words = [...step.group.children].filter((part) => part !== step.title && part !== step.slot);
-  before.slot.before(...words);
-  before.folded = { key: before.key, title: before.title.textContent, words };
+  before.folded = { key: before.key, title: before.title.textContent, parts: before.group.childElementCount - 1 };
+  before.slot.before(...[...step.group.children].slice(1, -1));
   before.key = step.key;
   before.say = step.say;
   before.done = false;
@@ -76,8 +75,8 @@ export function unfold(step: TapeStep): TapeStep {
   const { folded } = step;
   if (!folded) return step;
   const own = newStep(step.key, step.title.textContent);
-  own.slot.before(...folded.words.filter((part) => step.group.contains(part)));
-  if (step.say && own.group.contains(step.say.line)) own.say = step.say;
+  own.slot.before(...[...step.group.children].slice(folded.parts, -1));
+  own.say = step.say;
   step.key = folded.key;
   retitle(step, folded.title);
   step.say = undefined;
