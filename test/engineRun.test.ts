@@ -27,7 +27,7 @@ test("nothing of a run outlives the program", async () => {
   expect(program.leftRunning()).toEqual([]);
 });
 
-test("of a run that was killed with the program no engine stays, nor what it wrote about patients", {
+test("a killed program leaves no engine, and no patients once it starts again", {
   timeout: 60_000,
 }, async () => {
   await using killed = await startProgram();

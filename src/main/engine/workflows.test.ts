@@ -4,9 +4,9 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { testEngine } from "../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, wish } from "../../../dev/practice/engine/wishes.ts";
+import { killAllInflightChildren } from "./process/children.ts";
 import { parseChartsJsonl } from "./rows/chartRows.ts";
 import { isEmptyDayRead, parseSchedulesJson } from "./rows/scheduleSidecar.ts";
-import { killAllInflightChildren } from "./run/children.ts";
 import { createPauseControl } from "./run/pauseControl.ts";
 import {
   type ChartWalk,

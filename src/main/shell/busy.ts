@@ -1,4 +1,4 @@
-import { inflightChildCount } from "../engine/run/children.ts";
+import { inflightChildCount } from "../engine/process/children.ts";
 import { overlayHoldsScreen } from "../overlay/current.ts";
 
 /** Whether the agent has the screen, or is about to: our windows then stay where they are. */

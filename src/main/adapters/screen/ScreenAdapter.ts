@@ -4,6 +4,7 @@ import type { Appointment, BookingResult } from "../../../shared/schedule.ts";
 import type { PushNoteResult } from "../../../shared/writes.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { probePMSAvailability } from "../../engine/handOff/presence.ts";
+import { resolveCUAPython } from "../../engine/process/runtime.ts";
 import {
   freshAppointments,
   freshPatients,
@@ -11,7 +12,6 @@ import {
   type RosterCache,
   summarizePatientsFromCache,
 } from "../../engine/rows/rosterCache.ts";
-import { resolveCUAPython } from "../../engine/runtime.ts";
 import { NotImplementedError } from "../NotImplementedError.ts";
 import { bookOnScreen, type ScreenBooking } from "./booking.ts";
 import { walkTodaysCharts } from "./chartWalk.ts";

@@ -1,6 +1,6 @@
 import { log } from "../../base/log.ts";
 import { extractAgenticLogPath, parsePrefsApplied, parsePrefsInEffect } from "../../engine/output/stepLines.ts";
-import { noteCancelledChild } from "../../engine/run/children.ts";
+import { noteCancelledChild } from "../../engine/process/children.ts";
 import { createFailureReportLatch, type FailureReportLatch } from "../../engine/run/failureReportLatch.ts";
 import { registerLiveTeachRun } from "../../engine/run/liveTeachRun.ts";
 import type { WarmupSequence } from "../../engine/warmup/warmupSteps.ts";

@@ -6,7 +6,7 @@ import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDeskto
 import { makeEngineHome } from "../../../../dev/practice/engine/home.ts";
 import { type EngineWishes, wish } from "../../../../dev/practice/engine/wishes.ts";
 import type { OverlayState, RunningState } from "../../../shared/overlayState.ts";
-import { inflightChildCount, killAllInflightChildren } from "../../engine/run/children.ts";
+import { inflightChildCount, killAllInflightChildren } from "../../engine/process/children.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { DentrixCUAAdapter, EaglesoftCUAAdapter, OpenDentalCUAAdapter } from "./ScreenAdapter.ts";

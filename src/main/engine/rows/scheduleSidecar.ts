@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import type { ScheduleReadRefusal } from "../../../shared/popularTasks.ts";
 import type { Appointment } from "../../../shared/schedule.ts";
 import { log } from "../../base/log.ts";
-import { getRuntimeEnvOverride } from "../run/overrides.ts";
+import { getRuntimeEnvOverride } from "../process/overrides.ts";
 import { lengthFromEndTime, parseApptTime } from "./appointmentTimes.ts";
 import { calendarRowPmsId } from "./calendarRows.ts";
 import { type EngineRow, fieldText, isEngineRow, parseJson } from "./engineRow.ts";

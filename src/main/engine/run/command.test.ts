@@ -10,14 +10,14 @@ import { emptyDesktop } from "../../platform/emptyDesktop.ts";
 import { beginRepairCommit, endRepairCommit } from "../gates/repairCommit.ts";
 import { parseLastJsonObject } from "../output/result.ts";
 import { unwatched, watchScreenRun } from "../ports.ts";
-import { spawnCaptureHelperChild } from "./captureHelper.ts";
+import { spawnCaptureHelperChild } from "../process/captureHelper.ts";
 import {
   inflightChildCount,
   killAllInflightChildren,
   killEveryEngineChild,
   noteCancelledChild,
   runtimeChildCount,
-} from "./children.ts";
+} from "../process/children.ts";
 import { type CuaRunOptions, runCUACommand } from "./command.ts";
 
 vi.mock("electron", () => ({

@@ -13,16 +13,16 @@ import { beginAgentActivity, endAgentActivity } from "../gates/agentActivity.ts"
 import { isRepairCommitting } from "../gates/repairCommit.ts";
 import { watchPersonAfterRun } from "../handOff/postRun.ts";
 import { type RunWatch, unwatched, watchScreenRun } from "../ports.ts";
-import { type CuaRuntime, resolveCUARuntime } from "../runtime.ts";
+import { type CancelReason, enterRun, type InflightRun, leaveRun } from "../process/children.ts";
+import { type RunEnd, untilEnd } from "../process/ending.ts";
+import { engineCommandEnvironment } from "../process/environment.ts";
+import { type CuaRuntime, resolveCUARuntime } from "../process/runtime.ts";
+import { spawnEngine } from "../process/spawnEngine.ts";
 import { cancelEngineWarmup } from "../warmup/engineWarmup.ts";
-import { type CancelReason, enterRun, type InflightRun, leaveRun } from "./children.ts";
 import { openCloudLane } from "./cloudLane.ts";
-import { type RunEnd, untilEnd } from "./ending.ts";
-import { engineCommandEnvironment } from "./environment.ts";
 import { Hearing } from "./Hearing.ts";
 import { classifyWatchdogOutcome, failureOf, type RunLabels, reportFailedRun } from "./outcome.ts";
 import { noteScreenRun, takePostRunLines } from "./runTrace.ts";
-import { spawnEngine } from "./spawnEngine.ts";
 
 export interface CuaRunOptions {
   timeoutMs?: number;

@@ -4,7 +4,7 @@ import {
   exceptionClassFromStderr,
 } from "../../watchtower/incidents/classifyFailure.ts";
 import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
-import type { RunEnd } from "./ending.ts";
+import type { RunEnd } from "../process/ending.ts";
 import type { Hearing } from "./Hearing.ts";
 
 export const WATCHDOG_INCIDENT_ERROR_CODE = "pms_window_closed";

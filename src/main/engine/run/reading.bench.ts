@@ -6,7 +6,7 @@ import { runInNewContext } from "node:vm";
 import { expect, test, vi } from "vitest";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
-import { resolveCUAPython } from "../runtime.ts";
+import { resolveCUAPython } from "../process/runtime.ts";
 import { type CuaRunOptions, runCUACommand } from "./command.ts";
 
 vi.mock("electron", () => ({

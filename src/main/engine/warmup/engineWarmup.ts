@@ -7,11 +7,11 @@ import { backgroundCuaGate, runtimeHealthyForBackground } from "../gates/backgro
 import { isPopularTaskInFlight } from "../gates/oneRun.ts";
 import { isRepairCommitting } from "../gates/repairCommit.ts";
 import { busyElsewhere } from "../ports.ts";
-import { inflightChildCount, registerRuntimeChild } from "../run/children.ts";
-import { untilEnd } from "../run/ending.ts";
-import { engineChildEnvironment } from "../run/environment.ts";
-import { spawnEngine } from "../run/spawnEngine.ts";
-import { resolveCUARuntime } from "../runtime.ts";
+import { inflightChildCount, registerRuntimeChild } from "../process/children.ts";
+import { untilEnd } from "../process/ending.ts";
+import { engineChildEnvironment } from "../process/environment.ts";
+import { resolveCUARuntime } from "../process/runtime.ts";
+import { spawnEngine } from "../process/spawnEngine.ts";
 
 const FIRST_AFTER_MS = 30_000;
 const EVERY_MS = 10 * 60_000;

@@ -5,7 +5,7 @@ import type { OverlayStep } from "../../../shared/overlayState.ts";
 import { backgroundCuaGate } from "../gates/backgroundGate.ts";
 import { takeTheMachine } from "../gates/oneRun.ts";
 import { busyElsewhere } from "../ports.ts";
-import { runtimeChildCount } from "../run/children.ts";
+import { runtimeChildCount } from "../process/children.ts";
 import { cancelEngineWarmup, setEngineWarmupEnabled, warmUp } from "./engineWarmup.ts";
 import { createWarmupSequence } from "./warmupSteps.ts";
 

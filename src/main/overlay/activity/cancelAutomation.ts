@@ -1,5 +1,5 @@
 import { IPC } from "../../../shared/channels/index.ts";
-import { killAllInflightChildren } from "../../engine/run/children.ts";
+import { killAllInflightChildren } from "../../engine/process/children.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { correctionLadderOwnsOverlay } from "../waits/corrections.ts";
 import { presses } from "../waits/presses.ts";

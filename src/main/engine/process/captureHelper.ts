@@ -1,9 +1,9 @@
 import type { ChildProcess } from "node:child_process";
 import { CUAUnavailableError } from "../errors.ts";
 import { isRepairCommitting } from "../gates/repairCommit.ts";
-import { resolveCUARuntime } from "../runtime.ts";
 import { registerRuntimeChild } from "./children.ts";
 import { engineChildEnvironment } from "./environment.ts";
+import { resolveCUARuntime } from "./runtime.ts";
 import { spawnEngine } from "./spawnEngine.ts";
 
 /** Starts the engine's screen camera: requests on its standard input, pictures on its output. */

@@ -1,7 +1,7 @@
 import { getSettings } from "../../base/settings.ts";
 import { activeEngineFolder } from "../ports.ts";
-import { applyEngineRuntimePaths, type CuaRuntime } from "../runtime.ts";
 import { getRuntimeEnvOverrides } from "./overrides.ts";
+import { applyEngineRuntimePaths, type CuaRuntime } from "./runtime.ts";
 
 type Env = NodeJS.ProcessEnv;
 

@@ -1,7 +1,7 @@
 import { type ChildProcess, type StdioOptions, spawn } from "node:child_process";
 import { dirname } from "node:path";
 import { desktop } from "../../platform/desktop.ts";
-import type { CuaRuntime } from "../runtime.ts";
+import type { CuaRuntime } from "./runtime.ts";
 
 /**
  * Starts the engine's command line without a window, in its own folder: what lies in ours is not the engine's. It ends

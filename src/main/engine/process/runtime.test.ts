@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
-import { activeEngineFolder } from "./ports.ts";
-import { engineChildEnvironment, engineCommandEnvironment } from "./run/environment.ts";
-import { clearRuntimeOverrides, setRuntimeEnvOverride } from "./run/overrides.ts";
+import { activeEngineFolder } from "../ports.ts";
+import { engineChildEnvironment, engineCommandEnvironment } from "./environment.ts";
+import { clearRuntimeOverrides, setRuntimeEnvOverride } from "./overrides.ts";
 import { applyEngineRuntimePaths, resolveCUARuntime } from "./runtime.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "runtime-"));

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { app } from "electron";
-import { CUAUnavailableError } from "./errors.ts";
+import { CUAUnavailableError } from "../errors.ts";
 
 /** The interpreter that runs the engine, and what it must find besides its own files. */
 export interface CuaRuntime {
