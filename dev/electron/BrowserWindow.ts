@@ -1,6 +1,8 @@
 import { EventEmitter } from "node:events";
 import { app } from "./App.ts";
+import { haveDisplay } from "./chromium/browser.ts";
 import type { OpenedPage } from "./chromium/Page.ts";
+import { Frame } from "./Frame.ts";
 import { openWindows } from "./openWindows.ts";
 import { preventable } from "./preventable.ts";
 import { WebContents } from "./WebContents.ts";
@@ -150,6 +152,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     this.webContents.resize(width, height);
     this.setBackgroundColor(options.transparent ? "#00000000" : (options.backgroundColor ?? "#ffffff"));
     this.#followPage();
+    if (haveDisplay) this.#openFrame();
     app.emit("browser-window-created", preventable({}), this);
     if (options.show !== false) this.show();
   }
@@ -426,6 +429,19 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     this.webContents.resize(next.width, next.height);
     this.emit("resize");
     this.emit("resized");
+  }
+
+  #openFrame(): void {
+    const frame = new Frame(this.webContents.page);
+    const follow = () => {
+      // A window may close while it is still taking its place.
+      frame.follow(this.state).catch(() => {});
+    };
+    for (const change of ["show", "hide", "minimize", "restore", "maximize", "unmaximize", "move", "resize"]) {
+      this.on(change, follow);
+    }
+    this.on("focus", () => frame.toFront());
+    follow();
   }
 
   #followPage(): void {

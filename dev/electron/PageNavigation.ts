@@ -1,4 +1,5 @@
 import type { EventEmitter } from "node:events";
+import { EMPTY_PAGE } from "./chromium/browser.ts";
 import type { Page } from "./chromium/Page.ts";
 import { LoadError } from "./loadErrors.ts";
 import { fromBrowser, toBrowser } from "./ownSchemes.ts";
@@ -27,7 +28,7 @@ export class PageNavigation implements History {
 
   #page: Page;
   #contents: Contents;
-  #entries: { id: number }[] = [];
+  #entries: { id: number; url: string }[] = [];
   #index = 0;
   /** The program itself has just sent the page somewhere; only others' wishes are asked about. */
   #ownWish = false;
@@ -57,7 +58,6 @@ export class PageNavigation implements History {
   async load(url: string): Promise<void> {
     this.#load?.reject(new LoadError("ERR_ABORTED", this.#load.url));
     this.loading = true;
-    this.#ownWish = true;
     const loaded = Promise.withResolvers<void>();
     const load: Load = { id: null, resolve: loaded.resolve, reject: loaded.reject, url };
     this.#load = load;
@@ -68,6 +68,7 @@ export class PageNavigation implements History {
     settled
       .then(() => {
         this.#begun = true;
+        this.#ownWish = true;
         return this.#page.ask("Page.navigate", { url: toBrowser(url) });
       })
       .then(({ errorText, loaderId }) => {
@@ -212,19 +213,22 @@ export class PageNavigation implements History {
 
   /** The first title of a page; Chromium tells of later ones by itself. */
   #readTitle(): void {
-    const asked = this.#page.ask("Runtime.evaluate", { expression: "document.title", returnByValue: true });
+    const asked = this.#page
+      .ask("Runtime.evaluate", { expression: "document.title", returnByValue: true })
+      .catch(() => null);
     this.#telling = this.#telling.then(async () => {
-      const answer = await asked.catch(() => null);
+      const answer = await asked;
       if (answer) this.retitle(answer.result.value);
     });
   }
 
   #refreshHistory(): void {
-    const history = this.#page.ask("Page.getNavigationHistory");
+    const history = this.#page.ask("Page.getNavigationHistory").catch(() => null);
     this.#telling = this.#telling.then(async () => {
-      const { entries, currentIndex } = await history.catch(() => ({ entries: this.#entries, currentIndex: 0 }));
-      this.#entries = entries;
-      this.#index = currentIndex;
+      const { entries, currentIndex } = (await history) ?? { entries: [], currentIndex: 0 };
+      const empty = entries.findIndex(({ url }) => url.startsWith(`${EMPTY_PAGE}<!--`)) + 1;
+      this.#entries = entries.slice(empty);
+      this.#index = currentIndex - empty;
     });
   }
 
