@@ -9,8 +9,6 @@ export type OverlayState = RunningState | QuestionState | ErrorState | SuccessSt
 export type PaintedOverlayState = OverlayState & {
   chrome: OverlayChrome;
   glass: "blur" | "frost";
-  /** A first picture of the screen is on its way. */
-  glassSeed?: true;
 };
 
 /** A card at the bottom of the screen, or a frame around the whole display. */

@@ -6,7 +6,7 @@ import { drawHouse, HOUSE_DEPTH } from "../chrome/house.ts";
 import { reportChrome } from "../chrome/report.ts";
 import { root } from "../dom.ts";
 import { glideToward, lineHeldAfterState, progressLineVisible } from "./rules.ts";
-import { paintTape, pruneLeftOf, resetTape, runningStep, tapeIsEmpty } from "./tape.ts";
+import { opensRun, paintTape, pruneLeftOf, resetTape, runningStep, tapeIsEmpty } from "./tape.ts";
 
 const line = byId("progress-hud");
 const ticker = byId("ph-ticker");
@@ -32,10 +32,12 @@ let lastFrameAt = 0;
 export function paintProgress(next: ProgressHudView | null): void {
   view = next;
   if (next?.visible) held = false;
-  if (next) {
-    paintTape(next, lineShown());
-    layoutLine();
-  } else resetLine();
+  if (!next || opensRun(next)) {
+    resetTape();
+    width = 0;
+  }
+  if (next) paintTape(next, lineShown());
+  layoutLine();
   switchLine();
 }
 
@@ -62,12 +64,6 @@ function switchLine(): void {
 
 function lineShown(): boolean {
   return root.dataset.progress === "on";
-}
-
-function resetLine(): void {
-  resetTape();
-  width = 0;
-  layoutLine();
 }
 
 /** As wide as its words, never narrower again within a run; what doesn't fit scrolls out at the left. */

@@ -40,15 +40,18 @@ export function resetTape(): void {
   track.replaceChildren();
 }
 
+/** Whether the view opens another run than the one on the tape. */
+export function opensRun({ currentKey, done }: ProgressHudView): boolean {
+  return currentKey === "start" && done.length === 0 && tape.some((step) => !step.beat);
+}
+
 /** Brings the tape up to the view. What is on it stays as it is: words only join it. */
 export function paintTape(view: ProgressHudView, lineShown: boolean): void {
-  const rows = view.done ?? [];
-  const key = view.currentKey || `title:${view.current}`;
-  if (key === "start" && rows.length === 0 && tape.some((step) => !step.beat)) resetTape();
-
   const animate = lineShown && !tapeIsEmpty();
-  for (const row of rows) takeDone(row, animate);
+  for (const row of view.done) takeDone(row, animate);
+  const key = view.currentKey || `title:${view.current}`;
   let current = takeCurrent(key, view.current);
+  if (!current.beat) seen.add(key);
   const before = tape.at(-2);
   if (before && current === tape.at(-1) && goesOnWith(current, before)) {
     foldInto(before, current);
@@ -113,13 +116,12 @@ function takeCurrent(key: string, title: string): TapeStep {
 }
 
 function append(step: TapeStep): void {
-  if (!step.beat) seen.add(step.key);
   track.append(step.group);
   tape.push(step);
 }
 
 function takeLive(step: TapeStep, view: ProgressHudView): void {
-  const live = step.done ? "" : clipText(view.live ?? "", LIVE_MAX);
+  const live = step.done ? "" : clipText(view.live, LIVE_MAX);
   if (live && view.liveKind === "narration") sayWords(step, live);
   if (live && view.liveKind === "thinking") {
     setText(thinking, live);
