@@ -22,12 +22,12 @@ const MAX_SAMPLE = 25;
 
 /** The remembered appointments while they are fresh. */
 export function freshAppointments(cache: RosterCache | null, cacheTtlMs: number): Appointment[] | null {
-  return cache && Date.now() - cache.fetchedAtMs < cacheTtlMs ? cache.appointments : null;
+  return cache && isFresh(cache.fetchedAtMs, cacheTtlMs) ? cache.appointments : null;
 }
 
 /** The remembered patients while they are fresh. */
 export function freshPatients(cache: RosterCache | null, cacheTtlMs: number): Patient[] | null {
-  return cache && Date.now() - cache.patientsAtMs < cacheTtlMs ? cache.patients : null;
+  return cache && isFresh(cache.patientsAtMs, cacheTtlMs) ? cache.patients : null;
 }
 
 export function findPatientInCache(cache: RosterCache | null, cacheTtlMs: number, externalId: string): Patient | null {
@@ -109,4 +109,10 @@ export function scheduleForCache(
   const keepsPrior = schedule.scheduleReadRefusal ? earlier > 0 : stopped && earlier > schedule.appointments.length;
   const { appointments, observedDate } = keepsPrior && prior ? prior : schedule;
   return { appointments, observedDate };
+}
+
+/** A clock that was set back makes no old list new. */
+function isFresh(readAtMs: number, cacheTtlMs: number): boolean {
+  const ageMs = Date.now() - readAtMs;
+  return ageMs >= 0 && ageMs < cacheTtlMs;
 }
