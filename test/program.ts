@@ -260,10 +260,11 @@ export class Program {
 }
 
 function prepare(home: string, { agreed = true, settings }: Wishes): void {
-  const userData = join(home, "Corvane Tarnel");
-  mkdirSync(userData, { recursive: true });
   mkdirSync(join(home, "temp"), { recursive: true });
   makeEngineHome(join(home, "engine"));
+  if (!agreed && !settings) return;
+  const userData = join(home, "Corvane Tarnel");
+  mkdirSync(userData, { recursive: true });
   if (settings) writeFileSync(join(userData, "settings.json"), JSON.stringify(settings));
   if (!agreed) return;
   const acceptance = { version: buildSettings.agreement.version, acceptedAt: new Date().toISOString(), installId: "" };

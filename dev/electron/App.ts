@@ -116,6 +116,7 @@ class App extends EventEmitter implements Pick<Electron.App, Offered> {
   }
 
   setPath(name: PathName, path: string): void {
+    if (!existsSync(path)) throw new Error(`Failed to set '${name}' path`);
     this.#paths.set(name, path);
   }
 

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
@@ -11,6 +11,7 @@ afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
 /** Runs a small program to its end, and answers the lines it wrote. */
 async function run(name: string, text: string, ...args: string[]): Promise<{ lines: string[]; code: number }> {
   const path = join(home, `${name}.mjs`);
+  mkdirSync(join(home, name), { recursive: true });
   writeFileSync(
     path,
     `import { app, BrowserWindow, session } from "electron";

@@ -1,3 +1,4 @@
+import { mkdirSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
 import { app, crashReporter } from "electron";
 import { userDataPath } from "../../base/folders.ts";
@@ -43,6 +44,7 @@ export function watchSession(): void {
 /** Crash dumps stay on this computer. */
 function startCrashReporter(folder: string): void {
   try {
+    mkdirSync(folder, { recursive: true });
     app.setPath("crashDumps", folder);
     crashReporter.start({ uploadToServer: false });
   } catch (error) {
