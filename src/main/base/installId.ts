@@ -18,11 +18,11 @@ export function installId(): string {
 }
 
 function newId(): string {
-  const id = randomUUID();
+  const fresh = { installId: randomUUID() };
   try {
-    file.write({ installId: id });
+    return (file.update((stored) => stored ?? fresh) ?? fresh).installId;
   } catch (error) {
     log("install-id", `not stored, so it lasts until the program ends: ${messageOf(error)}`);
+    return fresh.installId;
   }
-  return id;
 }

@@ -7,8 +7,8 @@ import { writeWhole } from "./wholeFile.ts";
 export interface JsonFile<T> {
   /** The stored value; the default when there is none, or none that can be read. */
   read(): T;
-  /** Writes the value whole. Throws while the file is there but cannot be read, so that nothing unseen is lost. */
-  write(value: T): void;
+  /** Changes the stored value. Throws while the file is there but cannot be read, so that nothing unseen is lost. */
+  update(change: (stored: T) => T): T;
 }
 
 interface Rules<T> {
@@ -25,12 +25,15 @@ export function jsonFile<T>(path: () => string, { schema, fallback, compact }: R
       const text = readText(path());
       return typeof text === "string" ? (parse(text, schema) ?? fallback()) : fallback();
     },
-    write(value) {
+    update(change) {
       const target = path();
       const text = readText(target);
       if (text instanceof Error) throw text;
-      if (text !== null && parse(text, schema) === null) keepAside(target);
+      const stored = text === null ? null : parse(text, schema);
+      if (text !== null && stored === null) keepAside(target);
+      const value = change(stored ?? fallback());
       writeWhole(target, `${JSON.stringify(value, null, compact ? undefined : 2)}\n`);
+      return value;
     },
   };
 }

@@ -1,10 +1,12 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { getSettings, saveSettings } from "./settings.ts";
+
+vi.mock("node:fs", { spy: true });
 
 let home: string;
 let file: string;
@@ -45,11 +47,13 @@ describe("settings", () => {
     expect(readFileSync(`${file}.damaged`, "utf8")).toBe('{"launchAtLogin": tr');
   });
 
-  it("refuse to be saved over a file that can't be read now", () => {
-    mkdirSync(file, { recursive: true });
-    expect(getSettings()).toEqual({});
-    expect(() => saveSettings({ launchAtLogin: true })).toThrow();
-    expect(existsSync(file)).toBe(true);
+  it("refuse to be saved over a file that couldn't be read for a moment", () => {
+    store(JSON.stringify({ launchAtLogin: true }));
+    vi.mocked(readFileSync).mockImplementationOnce(() => {
+      throw Object.assign(new Error("busy"), { code: "EBUSY" });
+    });
+    expect(() => saveSettings({ appTarget: "staging" })).toThrow("busy");
+    expect(getSettings()).toEqual({ launchAtLogin: true });
   });
 
   it("survive a kill in the middle of a save", async () => {

@@ -11,9 +11,7 @@ export function getSettings(): Settings {
 
 /** Each top-level key of the patch replaces that key of the stored settings as a whole. */
 export function saveSettings(patch: Settings): Settings {
-  const saved = { ...file.read(), ...patch };
-  file.write(saved);
-  return saved;
+  return file.update((stored) => ({ ...stored, ...patch }));
 }
 
 /** Whether remote support sees the agent's cards in screen captures. */

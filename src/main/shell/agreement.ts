@@ -33,11 +33,11 @@ export async function agreementAccepted(): Promise<boolean> {
 /** The person's answer. An acceptance that cannot be stored throws, and the window stays to say so. */
 export function answerAgreement(accepted: boolean): void {
   if (accepted) {
-    acceptance.write({
+    acceptance.update(() => ({
       version: buildSettings.agreement.version,
       acceptedAt: new Date().toISOString(),
       installId: installId(),
-    });
+    }));
   }
   answer?.(accepted);
 }

@@ -34,9 +34,10 @@ export function existingShortcutKeys(): ShortcutKey[] {
 export function healInstallShortcuts(listed: readonly ShortcutKey[] = []): void {
   if (!app.isPackaged || !nativeWindowAvailable()) return;
   try {
-    const { seen } = seenShortcuts.read();
-    create(SHORTCUT_KEYS.filter((key) => !seen.includes(key)));
-    seenShortcuts.write({ seen: [...new Set([...seen, ...existingShortcutKeys()])] });
+    seenShortcuts.update(({ seen }) => {
+      create(SHORTCUT_KEYS.filter((key) => !seen.includes(key)));
+      return { seen: [...new Set([...seen, ...existingShortcutKeys()])] };
+    });
   } catch (error) {
     log("shortcuts", `not healed: ${messageOf(error)}`);
   }
