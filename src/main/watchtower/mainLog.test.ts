@@ -24,6 +24,8 @@ test.each([
   [String.raw`note "she said \"no\" to Marie" kept`, `note "…" kept`],
   [`the patients' names aren't here`, `the patients' names aren't here`],
   [`'Zoé' and 'L'Écuyer'.`, `'…' and '…'.`],
+  [`no chart for "Marie Trem`, `no chart for "…"`],
+  [`near 'Tremblay' and 'O'Br`, `near '…' and '…'`],
 ])("%s → %s", (line, masked) => {
   expect(redactQuoted(line)).toBe(masked);
 });

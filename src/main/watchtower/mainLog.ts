@@ -66,7 +66,11 @@ function tap(mainLog: MainLogWriter): MainLogWriter {
   for (const [name, stream] of [["err", process.stderr] as const, ["out", process.stdout] as const]) {
     const { write } = stream;
     stream.write = (...args: unknown[]): boolean => {
-      mainLog.write(name, args[0]);
+      try {
+        mainLog.write(name, args[0]);
+      } catch {
+        // The streams work with or without the log.
+      }
       return Reflect.apply(write, stream, args);
     };
   }

@@ -98,7 +98,7 @@ const HTTP_STATUS_PATTERNS = [
   /HTTP\/\d(?:\.\d)?[^\S\r\n]+(\d{3})\b/g,
   /\bError code:[^\S\r\n]*(\d{3})\b/g,
   /\b(\d{3})[^\S\r\n]+(?:Client|Server)[^\S\r\n]+Error\b/g,
-  /(?<![?&])\bstatus(?:[ _-]?code)?[^\S\r\n]*[:=]?[^\S\r\n]*(\d{3})\b/gi,
+  /(?<![?&])\bstatus(?:[ _-]?code)?[^\S\r\n]*(?:[:=][^\S\r\n]*)?(\d{3})\b/gi,
 ];
 const IMPORT_ERROR_RE = /\b(?:ModuleNotFoundError|ImportError)\b/g;
 const SPAWN_ERROR_RE = /\bspawn\b[^\n]{0,200}\b(?:ENOENT|EACCES|EPERM|UNKNOWN)\b/g;

@@ -6,12 +6,12 @@ export const runningEngineVersion = port<[], Promise<string | null>>(async () =>
 const TTL_MS = 60_000;
 
 let version: string | undefined;
-let askedAtMs = 0;
+let askedAt = Number.NEGATIVE_INFINITY;
 let asking = false;
 
 /** The engine's version as last heard. An incident never waits for it: the first one after start goes without. */
 export function cachedEngineVersion(): string | undefined {
-  if (!asking && Date.now() - askedAtMs >= TTL_MS) void refresh();
+  if (!asking && performance.now() - askedAt >= TTL_MS) void refresh();
   return version;
 }
 
@@ -22,7 +22,7 @@ async function refresh(): Promise<void> {
   } catch {
     // The version last heard still says more than none.
   } finally {
-    askedAtMs = Date.now();
+    askedAt = performance.now();
     asking = false;
   }
 }

@@ -38,7 +38,7 @@ const lastTold = new Map<string, number>();
 /** Whether the same thing was told within a minute: an error in a timer comes again with every tick. */
 function toldLately(incident: WatchtowerIncident): boolean {
   const { id, day, ts, duration_ms, ...what } = incident;
-  const now = Date.now();
+  const now = performance.now();
   for (const [told, at] of lastTold) if (now - at >= REPEAT_MS) lastTold.delete(told);
   const key = JSON.stringify(what);
   if (lastTold.has(key)) return true;

@@ -16,8 +16,8 @@ export function capFrames(frames: readonly string[]): string[] {
 /** The calls that a main-process error came through, "<file>:<line>:<function>". */
 export function extractTraceFramesFromStack(stack?: string): string[] {
   const frames = (stack ?? "").split("\n").flatMap((line) => {
-    const [, name, file, number] = /^\s*at\s+(?:(.*?)\s+\()?(.+?):(\d+):\d+\)?\s*$/.exec(line) ?? [];
-    return file ? [`${file}:${number}:${name?.trim() || "anonymous"}`] : [];
+    const [, name, file, number] = /^\s*at (?:(.*?) \()?(.+?):(\d+):\d+\)?$/.exec(line) ?? [];
+    return file ? [`${file}:${number}:${name || "anonymous"}`] : [];
   });
   return capFrames(frames);
 }

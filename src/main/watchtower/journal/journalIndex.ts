@@ -1,5 +1,5 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import { userDataPath } from "../../base/folders.ts";
 
 /** One line of what happened on this workstation. Its writer owns the fields that go with its kind. */
@@ -23,7 +23,7 @@ export function watchtowerRoot(): string {
 }
 
 export function journalIndexPath(): string {
-  return userDataPath("watchtower", "journal-index.jsonl");
+  return join(watchtowerRoot(), "journal-index.jsonl");
 }
 
 /** Adds a row that is on disk when the call returns. A row that cannot be written is lost, and nobody is disturbed. */

@@ -160,7 +160,11 @@ function captureStderr(path: string) {
       }
     },
     close() {
-      if (file !== null) closeSync(file);
+      try {
+        if (file !== null) closeSync(file);
+      } catch {
+        // A full disk can still tell of it now.
+      }
       return { stderrBytes, stderrTruncated };
     },
   };

@@ -1,11 +1,11 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { userDataPath } from "../../base/folders.ts";
 import { log, messageOf } from "../../base/log.ts";
+import { watchtowerRoot } from "./journalIndex.ts";
 
 /** Where the runs that are going on keep their evidence, one folder a run. */
 export function stagingRootDir(): string {
-  return userDataPath("watchtower", "staging");
+  return join(watchtowerRoot(), "staging");
 }
 
 /** Deletes what a run left: screens and names in the clear. */
