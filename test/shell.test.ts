@@ -1,4 +1,7 @@
+import { once } from "node:events";
 import { readFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
@@ -52,12 +55,22 @@ describe("the web app's page", () => {
     expect(program.webApp.requests[0]?.headers["x-corvane-tarnel"]).toBe("1.0.0");
     expect(elsewhere.requests[0]?.headers["x-corvane-tarnel"]).toBeUndefined();
 
-    await page.evaluate((address) => {
-      location.href = address;
-    }, `${foreign}/chart`);
-    await page.evaluate(() => void window.open("file:///etc/passwd"));
-    await program.until("the person's browser", async () => (await program.desk()).opened.length > 0);
-    expect((await program.desk()).opened).toEqual([{ kind: "address", what: `${foreign}/chart` }]);
+    const signpost = createServer((_, response) => response.writeHead(302, { location: `${foreign}/pay` }).end());
+    await once(signpost.listen(0, "localhost"), "listening");
+    const { port } = signpost.address() as AddressInfo;
+    for (const address of [`${foreign}/chart`, `http://localhost:${port}/`]) {
+      const { length } = (await program.desk()).opened;
+      await page.evaluate((to) => location.assign(to), address);
+      await program.until("the person's browser", async () => (await program.desk()).opened.length > length);
+    }
+    signpost.close();
+    await page.evaluate(() => {
+      window.open("file:///etc/passwd");
+      window.open(URL.createObjectURL(new Blob(["An invoice"])));
+    });
+    await program.until("the invoice", async () => (await program.desk()).windows.length === 2);
+    const outside = ["chart", "pay"].map((path) => ({ kind: "address", what: `${foreign}/${path}` }));
+    expect((await program.desk()).opened).toEqual(outside);
     expect(page.url()).toBe(`${program.webApp.origin}/`);
   });
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { WebContents } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
-import { sendTo } from "./broadcast.ts";
+import { sendWhenLoaded } from "./broadcast.ts";
 import { isWebAppUrl } from "./origin.ts";
 import { liveWindows } from "./windows.ts";
 
@@ -75,7 +75,7 @@ function askPages(): Promise<string | null> {
       waiting.delete(from);
       if (token || waiting.size === 0) finish(token || null);
     });
-    for (const window of windows) sendTo(window, IPC.EVENT_TOKEN_REQUESTED, { id });
+    for (const window of windows) sendWhenLoaded(window, IPC.EVENT_TOKEN_REQUESTED, { id });
   });
 }
 

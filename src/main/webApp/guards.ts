@@ -1,4 +1,4 @@
-import { app, type Session, session, shell, type WebContents } from "electron";
+import { app, type Event, type Session, session, shell, type WebContents } from "electron";
 import { log, messageOf } from "../base/log.ts";
 import { TARNEL_VERSION } from "../base/version.ts";
 import { appTargetBase, isWebAppUrl, originOf } from "./origin.ts";
@@ -29,17 +29,24 @@ function mayHave(permission: string, address: string): boolean {
 
 /** Our windows show the web app and our own pages; every other address belongs in the person's browser. */
 function guardNavigation(page: WebContents): void {
-  page.on("will-navigate", (event) => {
-    if (isWebAppUrl(event.url)) return;
+  const keepInside = (event: Event<{ url: string; isMainFrame: boolean }>) => {
+    if (!event.isMainFrame || isInsideWebApp(event.url)) return;
     event.preventDefault();
     openOutside(event.url);
-  });
+  };
+  page.on("will-navigate", keepInside);
+  page.on("will-redirect", keepInside);
   page.on("will-attach-webview", (event) => event.preventDefault());
   page.setWindowOpenHandler(({ url }) => {
-    if (isWebAppUrl(url)) return { action: "allow" };
+    if (isInsideWebApp(url)) return { action: "allow" };
     openOutside(url);
     return { action: "deny" };
   });
+}
+
+/** The web app's addresses, and the pages that it makes itself, such as an invoice to print. */
+function isInsideWebApp(address: string): boolean {
+  return address === "about:blank" || isWebAppUrl(originOf(address) ?? "");
 }
 
 /** Only web addresses: anything else could start a program. */
