@@ -1,0 +1,63 @@
+import type { BrowserWindow, WebContents } from "electron";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { cloudAuthState, getAppJwt, invalidateAppJwt, takeTokenAnswer } from "./appJwt.ts";
+
+const windows = vi.hoisted((): BrowserWindow[] => []);
+vi.mock("./windows.ts", () => ({ liveWindows: () => windows }));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  windows.length = 0;
+  invalidateAppJwt();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** Opens a window of the web app; `answer` is what its page does when it is asked. */
+function open(answer: (reply: (token: string | null) => void) => void) {
+  const send = vi.fn((_channel: string, { id }: { id: string }) =>
+    answer((token) => takeTokenAnswer(page as unknown as WebContents, id, token)),
+  );
+  const page = { getURL: () => "http://localhost:4319/", isLoadingMainFrame: () => false, send };
+  windows.push({ isDestroyed: () => false, webContents: page } as unknown as BrowserWindow);
+  return send;
+}
+
+const tokenFor = (seconds: number) =>
+  `head.${Buffer.from(JSON.stringify({ exp: Date.now() / 1000 + seconds })).toString("base64url")}.seal`;
+
+test("one question serves everybody while the token has a minute to live", async () => {
+  const asked = open((reply) => reply(tokenFor(180)));
+  const [first, second] = await Promise.all([getAppJwt(), getAppJwt()]);
+  expect(first).toBe(second);
+  vi.advanceTimersByTime(119_000);
+  expect(await getAppJwt()).toBe(first);
+  expect(asked).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(1000);
+  expect(await getAppJwt()).not.toBe(first);
+});
+
+test("the first page that has a token answers for all; silent ones are waited for five seconds", async () => {
+  open(() => {});
+  const silence = getAppJwt();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await silence).toBeNull();
+  expect(cloudAuthState()).toBe("unavailable");
+
+  open((reply) => reply(null));
+  open((reply) => reply("token"));
+  expect(await getAppJwt()).toBe("token");
+  expect(cloudAuthState()).toBe("available");
+});
+
+test("a token from before another person signed in is given to nobody", async () => {
+  const replies: ((token: string) => void)[] = [];
+  open((reply) => replies.push(reply));
+  const before = getAppJwt();
+  invalidateAppJwt();
+  const after = getAppJwt();
+  replies[1]?.("new person");
+  replies[0]?.("old person");
+  expect([await before, await after, await getAppJwt()]).toEqual([null, "new person", "new person"]);
+});
