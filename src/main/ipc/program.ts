@@ -1,6 +1,7 @@
 import { buildSettings } from "../base/buildSettings.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { TARNEL_VERSION } from "../base/version.ts";
+import { interruptRepairCommit } from "../engine/gates/repairCommit.ts";
 import { answerAgreement } from "../shell/agreement.ts";
 import { switchAppTarget } from "../shell/environmentSwitch.ts";
 import { alignLoginItem } from "../shell/loginItem.ts";
@@ -58,11 +59,12 @@ export function handleProgramRequests(): void {
     GET_NAV_STATE: (_, page) => navState(page),
     SET_RECORDING_ACTIVE: ({ active }, page) => {
       setRendererRecording(active, trackRecordingSender(page));
+      if (active) interruptRepairCommit("recording");
       if (page === getMainAppWindow()?.webContents) syncRecordingThrottle(page);
       return { ok: true };
     },
     SET_PAGE_BUSY: ({ busy, reasons }, page) => {
-      setPageBusy(busy, trackRecordingSender(page), Date.now(), reasons);
+      if (setPageBusy(busy, trackRecordingSender(page), Date.now(), reasons)) interruptRepairCommit("page_busy");
       return { ok: true };
     },
     SET_TITLE: ({ title }) => {

@@ -12,6 +12,7 @@ import { screenBusy } from "./busy.ts";
 const CHECK_EVERY_MS = 60_000;
 const IDLE_SECONDS = 600;
 
+let nudgedOn = "";
 let refreshedThisIdleSpell = false;
 
 /** Tells the web app once a day that the day's sync is due, and once an idle spell that it may refresh itself. */
@@ -24,9 +25,11 @@ export function armNudges(): void {
 
 export function nudgeDailySync(today = localDay()): void {
   const window = readyWebApp();
-  if (!window || getSettings().dailySyncNudgedOn === today) return;
-  saveSettings({ dailySyncNudgedOn: today });
+  if (!window || nudgedOn === today || getSettings().dailySyncNudgedOn === today) return;
+  // First, since a full disk must neither keep the day from its sync nor bring it every minute.
+  nudgedOn = today;
   sendTo(window, IPC.EVENT_DAILY_SYNC_DUE, undefined);
+  saveSettings({ dailySyncNudgedOn: today });
 }
 
 /** A locked screen is no idle one: nobody there could undo what a refresh upsets. */

@@ -4,8 +4,7 @@ import { dropRecordingClaim, isRendererRecording, isSenderRecording, STALE_MS } 
 
 const watched = new WeakSet<WebContents>();
 
-/** The main window's page while it records: it then runs at full speed in the background. */
-let unthrottled: { page: WebContents; recheck: NodeJS.Timeout } | null = null;
+let recheck: NodeJS.Timeout | undefined;
 
 /** Whether a page records or does work that must not be cut short. */
 export function isRendererBusy(now = Date.now()): boolean {
@@ -28,20 +27,12 @@ export function trackRecordingSender(page: WebContents): number {
   return id;
 }
 
-/** After each recording request of the main window's page: full speed while it records, the usual pace otherwise. */
+/** Lets the main window's page run at full speed in the background while it records. */
 export function syncRecordingThrottle(page: WebContents): void {
-  const held = unthrottled;
-  if (held) clearTimeout(held.recheck);
-  if (page.isDestroyed() || !isSenderRecording(page.id)) {
-    if (held?.page === page) unthrottled = null;
-    throttle(page, true);
-    return;
-  }
-  if (held && held.page !== page) throttle(held.page, true);
-  throttle(page, false);
-  unthrottled = { page, recheck: setTimeout(syncRecordingThrottle, STALE_MS + 1000, page).unref() };
-}
-
-function throttle(page: WebContents, on: boolean): void {
-  if (!page.isDestroyed()) page.setBackgroundThrottling(on);
+  clearTimeout(recheck);
+  if (page.isDestroyed()) return;
+  const recording = isSenderRecording(page.id);
+  page.setBackgroundThrottling(!recording);
+  // A page that has stopped without a word is found out when its claim is stale.
+  if (recording) recheck = setTimeout(syncRecordingThrottle, STALE_MS + 1000, page).unref();
 }
