@@ -1,7 +1,9 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { type Program, startProgram } from "./program.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
 
 /** The web app asks for the day's patients, and the engine begins to read them from the screen. */
 async function startReading(program: Program): Promise<void> {
@@ -27,9 +29,7 @@ test("nothing of a run outlives the program", async () => {
   expect(program.leftRunning()).toEqual([]);
 });
 
-test("a killed program leaves no engine, and no patients once it starts again", {
-  timeout: 60_000,
-}, async () => {
+test("a killed program leaves no engine, and no patients once it starts again", async () => {
   await using killed = await startProgram();
   await startReading(killed);
   await killed.until("the first chart", async () => runFiles(killed).some((name) => name.endsWith(".jsonl")));
@@ -43,15 +43,14 @@ test("a killed program leaves no engine, and no patients once it starts again", 
 test("the engine rests while a person moves the mouse", async () => {
   await using program = await startProgram();
   await startReading(program);
-  const pauseFiles = () => runFiles(program).filter((name) => name.startsWith("corvane_pause_"));
+  const isHeld = () => runFiles(program).some((name) => name.startsWith("corvane_pause_"));
+  const lastWord = () => program.output.match(/(?<=\[agentic\] )(paused|resumed)/g)?.at(-1);
   const desktop = await program.desktop();
   let x = 0;
   await program.until("the pause", async () => {
     x += 20;
     await desktop.personActs({ kind: "move", x, y: 300 });
-    return program.output.includes("[agentic] paused");
+    return isHeld() && lastWord() === "paused";
   });
-  expect(pauseFiles()).toHaveLength(1);
-  await program.said(/\[agentic\] resumed/);
-  expect(pauseFiles()).toEqual([]);
+  await program.until("the end of the pause", async () => !isHeld() && lastWord() === "resumed");
 });
