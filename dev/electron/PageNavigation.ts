@@ -153,7 +153,7 @@ export class PageNavigation implements History {
       this.#tell("did-start-loading");
     });
     page.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.parentId) return;
+      if (frame.parentId || isEmptyPage(frame.url)) return;
       if (frame.unreachableUrl) {
         this.url = fromBrowser(frame.unreachableUrl);
         // The failure of a load that the program asked for is told with its reason.
@@ -226,7 +226,7 @@ export class PageNavigation implements History {
     const history = this.#page.ask("Page.getNavigationHistory").catch(() => null);
     this.#telling = this.#telling.then(async () => {
       const { entries, currentIndex } = (await history) ?? { entries: [], currentIndex: 0 };
-      const empty = entries.findIndex(({ url }) => url.startsWith(`${EMPTY_PAGE}<!--`)) + 1;
+      const empty = entries.findIndex(({ url }) => isEmptyPage(url)) + 1;
       this.#entries = entries.slice(empty);
       this.#index = currentIndex - empty;
     });
@@ -244,4 +244,9 @@ export class PageNavigation implements History {
       }
     });
   }
+}
+
+/** What a window shows before it is sent anywhere; on a busy machine it may be told of after that. */
+function isEmptyPage(url: string): boolean {
+  return url.startsWith(`${EMPTY_PAGE}<!--`);
 }
