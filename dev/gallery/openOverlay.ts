@@ -5,6 +5,7 @@ import { type Browser, type BrowserContextOptions, chromium, type Page } from "p
 import type { PaintedOverlayState } from "../../src/shared/overlayState.ts";
 import type { ProgressHudView } from "../../src/shared/progressHud.ts";
 import { pageBuild } from "../build.ts";
+import { findProgram } from "../electron/chromium/browser.ts";
 
 const ADDRESS = "http://overlay.invalid/";
 const HTML = join(import.meta.dirname, "../../src/pages/overlay/overlay.html");
@@ -63,7 +64,7 @@ declare global {
 
 export function startBrowser(): Promise<Browser> {
   const asRoot = process.getuid?.() === 0;
-  return chromium.launch({ executablePath: "/usr/bin/chromium", chromiumSandbox: !asRoot });
+  return chromium.launch({ executablePath: findProgram(), chromiumSandbox: !asRoot });
 }
 
 const built = buildOverlay();

@@ -137,7 +137,8 @@ const ARGUMENTS = [
   ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
 ];
 
-function findProgram(): string {
+/** Chromium on this computer. */
+export function findProgram(): string {
   const folders = (process.env.PATH ?? "").split(delimiter);
   const found = PROGRAMS.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync);
   if (!found) throw new Error("Chromium isn't installed. On Debian: apt-get install chromium");
