@@ -11,10 +11,11 @@ export function applyCardState(state: PaintedOverlayState): void {
   armChime(state);
   if (state.kind !== "question") leaveQuestion();
   if (state.kind !== "settle") leaveSettle();
-  if (state.kind !== "running") leaveRun();
 
-  if (state.kind === "running") paintRun(state);
-  else if (state.kind === "question") paintQuestion(state);
+  // In the full-display chrome a run has no card.
+  if (state.kind === "running" && state.chrome === "card") paintRun(state);
+  else leaveRun();
+  if (state.kind === "question") paintQuestion(state);
   else if (state.kind === "error") paintError(state);
   else if (state.kind === "success") paintSuccess(state);
   else if (state.kind === "settle") paintSettle(state);

@@ -1,5 +1,5 @@
 import type { LaneChip } from "../../../shared/lane.ts";
-import type { PaintedOverlayState, RunningState } from "../../../shared/overlayState.ts";
+import type { RunningState } from "../../../shared/overlayState.ts";
 import { byId } from "../../shared/page.ts";
 import { disable, offer, setLine, setText } from "../dom.ts";
 import { keepCurrent } from "../moving.ts";
@@ -22,7 +22,7 @@ const finishCancel = byId<HTMLButtonElement>("finish-cancel");
 const workingTitle = title.textContent;
 let run: RunningState | null = null;
 
-export function paintRun(state: PaintedOverlayState & RunningState): void {
+export function paintRun(state: RunningState): void {
   run = state;
   card.classList.remove("flash");
   escBanner.hidden = !state.escToStop;
@@ -38,7 +38,7 @@ export function paintRun(state: PaintedOverlayState & RunningState): void {
   offer(teachLive, Boolean(state.teachLive && tarnel.requestTeachWorkflow));
 
   showPane("running");
-  if (state.chrome === "card") paintSteps(state.steps ?? []);
+  paintSteps(state.steps ?? []);
   keepCurrent(paintTitle);
 }
 

@@ -19,16 +19,17 @@ const button = byId<HTMLButtonElement>("island-cancel");
 const SIDE_ROOM = 6;
 
 let shownState: PaintedOverlayState | null = null;
+let shownLine = "";
 let faceWidth = 0;
 
 /** Null takes the island away, its last words with it. */
 export function paintIsland(state: PaintedOverlayState | null): void {
   const line = state && islandLine(state, Date.now());
   shownState = line && state;
-  if (!line) {
-    showIsland(false);
-    return;
-  }
+  const repeated = JSON.stringify(line) === shownLine && !button.disabled;
+  shownLine = JSON.stringify(line);
+  if (!line) showIsland(false);
+  if (!line || repeated) return;
   island.dataset.icon = line.icon;
   words.classList.toggle("shimmer", line.shimmer === true);
   offer(button, line.button !== undefined, line.button);

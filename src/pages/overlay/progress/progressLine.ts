@@ -26,8 +26,13 @@ let held = false;
 const tape = { at: 0, goal: 0 };
 const pull = { at: 0, goal: 0 };
 let width = 0;
+
 let frame = 0;
 let lastFrameAt = 0;
+/** The words have changed since they were measured. */
+let stale = false;
+/** Nobody sees the line yet: its words stand where they belong at once. */
+let unseen = true;
 
 export function paintProgress(next: ProgressHudView | null): void {
   view = next;
@@ -37,7 +42,8 @@ export function paintProgress(next: ProgressHudView | null): void {
     width = 0;
   }
   if (next) paintTape(next, lineShown());
-  layoutLine();
+  unseen ||= !lineShown();
+  layoutSoon();
   switchLine();
 }
 
@@ -66,8 +72,22 @@ function lineShown(): boolean {
   return root.dataset.progress === "on";
 }
 
+/** With the next frame, which measures the page anyway. */
+function layoutSoon(): void {
+  stale = true;
+  if (!frame) frame = requestAnimationFrame(draw);
+}
+
+function draw(now: number): void {
+  if (stale) measure();
+  const moving = glide(lastFrameAt ? Math.min(250, now - lastFrameAt) : 16);
+  lastFrameAt = moving ? now : 0;
+  frame = moving ? requestAnimationFrame(draw) : 0;
+}
+
 /** As wide as its words, never narrower again within a run; what doesn't fit scrolls out at the left. */
-function layoutLine(): void {
+function measure(): void {
+  stale = false;
   prune();
   const words = track.offsetWidth;
   const slot = runningStep()?.slot;
@@ -78,12 +98,12 @@ function layoutLine(): void {
   const scrolls = words > widest;
   tape.goal = scrolls ? words - width : (words - width) / 2;
   pull.goal = slot ? Math.max(0, width - (slotEnd - tape.goal)) : 0;
+  // A tape that scrolls never goes back: its words would be read twice.
+  if (scrolls && !unseen) tape.goal = Math.max(tape.goal, tape.at);
 
   line.classList.toggle("scrolls", scrolls);
   line.classList.toggle("spins", slot !== undefined);
   line.classList.toggle("running", view?.paused === false);
-  if (lineShown()) startGlide();
-  else jump();
 }
 
 function setWidth(next: number): void {
@@ -93,29 +113,15 @@ function setWidth(next: number): void {
   drawHouse(tab, width + 2 * PADDING, -HOUSE_DEPTH);
 }
 
-function startGlide(): void {
-  lastFrameAt = 0;
-  if (!frame) frame = requestAnimationFrame(glide);
-}
-
-function jump(): void {
-  cancelAnimationFrame(frame);
-  frame = 0;
-  tape.at = tape.goal;
-  pull.at = pull.goal;
+/** Moves the words and the spinner on, and answers whether either has further to go. */
+function glide(elapsedMs: number): boolean {
+  for (const part of [tape, pull]) {
+    const near = unseen || Math.abs(part.goal - part.at) < 0.4;
+    part.at = near ? part.goal : glideToward(part.at, part.goal, elapsedMs);
+  }
+  unseen = false;
   place();
-}
-
-function glide(now: number): void {
-  const elapsed = lastFrameAt ? Math.min(250, now - lastFrameAt) : 16;
-  lastFrameAt = now;
-  // A tape that scrolls never goes back: its words would be read twice.
-  const goal = line.classList.contains("scrolls") ? Math.max(tape.goal, tape.at) : tape.goal;
-  tape.at = Math.abs(goal - tape.at) < 0.4 ? goal : glideToward(tape.at, goal, elapsed);
-  pull.at = Math.abs(pull.goal - pull.at) < 0.4 ? pull.goal : glideToward(pull.at, pull.goal, elapsed);
-  const settled = tape.at === goal && pull.at === pull.goal;
-  place();
-  frame = settled ? 0 : requestAnimationFrame(glide);
+  return tape.at !== tape.goal || pull.at !== pull.goal;
 }
 
 /** The words in sight stay where they are. */
@@ -130,4 +136,4 @@ function place(): void {
   ticker.style.setProperty("--cut", runningStep() ? `${Math.ceil(inset + SLOT + 1)}px` : "0px");
 }
 
-window.addEventListener("resize", layoutLine);
+window.addEventListener("resize", layoutSoon);
