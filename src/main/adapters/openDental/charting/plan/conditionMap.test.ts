@@ -27,6 +27,10 @@ it.each<[Condition, ResolveContext, string, string | null]>([
   ["watch-tooth", {}, "5 Amalgam, 5 Watch", "Watch by paint-type"],
   ["bridge-pontic", {}, "10 Retainer", "Retainer by keyword"],
   ["prosthesis-lower", {}, "12 Upper, 12 Mandibular", "Mandibular by paint-type"],
+  ["prosthesis-lower", {}, "12 Upper denture, 12 Denture", "Denture by keyword"],
+  ["prosthesis-lower", {}, "12 Upper denture", null],
+  ["prosthesis-lower", {}, "12 Prothèse supérieure, 12 Prothèse inférieure", "Prothèse inférieure by keyword"],
+  ["prosthesis-upper", { denture: "Partial" }, "12 Upper complete, 12 Upper partial", "Upper partial by paint-type"],
   ["inlay", {}, "4 Inlays removed, 4 Gold inlay", "Gold inlay by keyword"],
 ])("%s %j among %j is %s", (condition, context, codes, expected) => {
   expect(choose(codes, condition, context)).toBe(expected);

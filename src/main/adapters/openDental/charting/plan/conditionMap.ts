@@ -43,6 +43,8 @@ export interface ResolveContext {
   isAnterior?: boolean;
   isPremolar?: boolean;
   surfaceCount?: number;
+  /** What a denture was called when it was charted. */
+  denture?: string;
 }
 
 export interface ConditionMap {
@@ -76,6 +78,14 @@ export function buildConditionMap(codes: ProcedureCodeInfo[]): ConditionMap {
   /** One of a kind that is drawn alike: by its word if it has it, else the first, which may be wrong. */
   const ofKind = (paintType: number, word: RegExp): Found =>
     byPaint(drawnAs(paintType, word)[0]) ?? resolution("keyword", drawnAs(paintType)[0]);
+  const ofJaw = (jaw: RegExp, words: RegExp, charted: string): Found => {
+    const fitting = codes.filter((code) => code.paintType !== 0 && !saysOtherwise(charted, wordsOf(code)));
+    const drawn = fitting.filter((code) => code.paintType === PAINT.denture);
+    return (
+      byPaint(drawn.find((code) => jaw.test(wordsOf(code)))) ??
+      resolution("keyword", drawn[0] ?? fitting.find((code) => words.test(wordsOf(code))))
+    );
+  };
   const watchedSurface = () => byPaint(drawnAs(PAINT.amalgam, /watch/i)[0]);
   const watchedTooth = () => byPaint(drawnAs(PAINT.watch)[0]) ?? watchedSurface() ?? byWords(/watch|monitor/i);
 
@@ -98,8 +108,8 @@ export function buildConditionMap(codes: ProcedureCodeInfo[]): ConditionMap {
     "watch-surface": () => watchedSurface() ?? watchedTooth(),
     "bridge-retainer": () => ofKind(PAINT.bridge, /retainer/i) ?? byWords(/bridge|retainer/i),
     "bridge-pontic": () => ofKind(PAINT.bridge, /pontic/i) ?? byWords(/pontic|bridge/i),
-    "prosthesis-upper": () => ofKind(PAINT.denture, /maxill|upper/i) ?? byWords(/denture|maxill/i),
-    "prosthesis-lower": () => ofKind(PAINT.denture, /mandib|lower/i) ?? byWords(/denture|mandib/i),
+    "prosthesis-upper": ({ denture = "" }) => ofJaw(/maxill|upper/i, /denture|maxill/i, `upper ${denture}`),
+    "prosthesis-lower": ({ denture = "" }) => ofJaw(/mandib|lower/i, /denture|mandib/i, `lower ${denture}`),
     implant: () => byWords(/\bimplant\b/i),
     veneer: () => byWords(/veneer/i),
     inlay: () => byWords(/\binlay\b/i),
@@ -120,6 +130,21 @@ function resolution(
 
 function wordsOf({ descript, abbrDesc }: ProcedureCodeInfo): string {
   return `${descript} ${abbrDesc}`;
+}
+
+/** What a denture is one of. Practices in Quebec name their codes in French. */
+const EITHER_OR = [
+  [/maxill|upper|sup[ée]rieur/i, /mandib|lower|inf[ée]rieur/i],
+  [/compl[eè]t|full/i, /partial|partiel/i],
+] as const;
+
+/** Whether a code names the other jaw, or a complete denture for a partial one. It may well leave both open. */
+function saysOtherwise(charted: string, code: string): boolean {
+  return EITHER_OR.some((pair) =>
+    [pair, pair.toReversed()].some(
+      ([one, other]) => one?.test(charted) && !other?.test(charted) && other?.test(code) && !one.test(code),
+    ),
+  );
 }
 
 function toothClass({ isAnterior, isPremolar }: ResolveContext): RegExp {

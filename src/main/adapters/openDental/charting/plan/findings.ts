@@ -31,6 +31,17 @@ export function toothState({ flags, flagStatus }: OdontogramTooth): ToothState {
   return flagStatus?.missing === "planned" ? "leaving" : "gone";
 }
 
+/** Whether nothing stands there: an implant has crowns, bridges and pockets as a tooth has. */
+export function isGap(tooth: OdontogramTooth): boolean {
+  return !isCarried(tooth, false);
+}
+
+/** Whether there is a tooth or an implant to carry a finding, or will be by the time of planned work. */
+function isCarried({ flags, flagStatus }: OdontogramTooth, isPlanned: boolean): boolean {
+  if (flags?.implant && (isPlanned || flagStatus?.implant !== "planned")) return true;
+  return !flags?.missing || (flagStatus?.missing === "planned" && !isPlanned);
+}
+
 const FLAG_TO_CONDITION: [flag: string, condition: Condition, name: string][] = [
   ["crown", "crown", "Crown"],
   ["rct", "rct", "Root canal"],
@@ -41,23 +52,25 @@ const FLAG_TO_CONDITION: [flag: string, condition: Condition, name: string][] = 
   ["watch", "watch-tooth", "Watch"],
 ];
 
-/** What stands where a tooth is missing. */
+/** What can stand where a tooth is missing, and what an implant there can have. The rest went with the tooth. */
 const IN_A_GAP = ["implant", "bridge", "pontic"];
+const ON_AN_IMPLANT = ["crown", "watch"];
 
 /** The findings on a tooth and its surfaces. `on` names the tooth, as in " on #19". */
 export function toothFindings(tooth: OdontogramTooth, on: string, isAnterior: boolean): Finding[] {
-  const state = toothState(tooth);
-  const flags = flagFindings(tooth, state, on);
-  return state === "gone" ? flags : [...flags, ...surfaceFindings(tooth, on, isAnterior)];
+  const flags = flagFindings(tooth, on);
+  return toothState(tooth) === "gone" ? flags : [...flags, ...surfaceFindings(tooth, on, isAnterior)];
 }
 
-function flagFindings({ flags, flagSource, flagStatus }: OdontogramTooth, state: ToothState, on: string): Finding[] {
+function flagFindings(tooth: OdontogramTooth, on: string): Finding[] {
+  const { flags, flagSource, flagStatus } = tooth;
   return FLAG_TO_CONDITION.flatMap(([flag, usual, name]): Finding[] => {
-    if (!flags?.[flag] || (state === "gone" && !IN_A_GAP.includes(flag))) return [];
     const procStatus = procStatusFor(flagStatus?.[flag]);
-    // A bridge rests on the teeth beside a gap; over the gap it is a pontic.
-    const overGap = state === "gone" || (state === "leaving" && procStatus === PROC_STATUS_TP);
-    const isPontic = flag === "bridge" && overGap;
+    const carried = isCarried(tooth, procStatus === PROC_STATUS_TP);
+    const outlastsTooth = IN_A_GAP.includes(flag) || (carried && ON_AN_IMPLANT.includes(flag));
+    if (!flags?.[flag] || (toothState(tooth) === "gone" && !outlastsTooth)) return [];
+    // A bridge rests on what stands beside a gap; over the gap it is a pontic.
+    const isPontic = flag === "bridge" && !carried;
     if (isPontic && flags.pontic) return [];
     const [condition, called] = isPontic ? (["bridge-pontic", "Bridge"] as const) : [usual, name];
     if (flagSource?.[flag] === "pms") return [{ known: true, label: `${called}${on}` }];

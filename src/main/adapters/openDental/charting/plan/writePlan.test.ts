@@ -104,6 +104,22 @@ describe("one tooth", () => {
       { flags: { missing: true, implant: true }, flagSource: { missing: "pms" } },
       ["skipped: Missing #3", "note: Implant (#3)"],
     ],
+    [
+      "an implant with what is on it, but not what was on the tooth",
+      { flags: { missing: true, implant: true, crown: true, rct: true, bridge: true }, probing: { MB: 4 } },
+      [
+        "toothinitial-missing: Missing #3",
+        "CRN 3: Crown on #3",
+        "note: Implant (#3)",
+        "RET 3: Bridge retainer on #3",
+        "perio-exam: Perio exam — 1 teeth",
+      ],
+    ],
+    [
+      "an implant still to come, over which nothing stands yet but what is planned",
+      { flags: { missing: true, implant: true, crown: true }, flagStatus: { implant: "planned" }, mobility: 2 },
+      ["toothinitial-missing: Missing #3", "note: Implant — planned (TP) (#3)"],
+    ],
     ["a bridge on a tooth", { flags: { bridge: true } }, ["RET 3: Bridge retainer on #3"]],
   ])("is charted: %s", (_, tooth, items) => {
     expect(planned({ teeth: { 3: tooth } })).toEqual(items);
@@ -211,11 +227,11 @@ it("takes the mouth's findings after the teeth's", () => {
     "s1:fallback-note:30:Sealant:",
     "s1:fallback-note:x:PSR-UR:3*-UA:0:",
     "s1:procedurelog:arch:DENU:Maxillary",
-    "s1:procedurelog:arch:DENU:lower",
+    "s1:fallback-note:x:Prosthesis-(lower):",
   ]);
-  expect(plan.coverage).toEqual({ native: 2, fallback: 2, skipped: 0, total: 4 });
+  expect(plan.coverage).toEqual({ native: 1, fallback: 3, skipped: 0, total: 4 });
   expect(fallbackNoteText(plan)).toBe(
-    "Chart items not natively representable in Open Dental: Sealant (#30); PSR UR:3* UA:0.",
+    "Chart items not natively representable in Open Dental: Sealant (#30); PSR UR:3* UA:0; Prosthesis (lower).",
   );
 });
 

@@ -1,7 +1,7 @@
 import type { PlanCoverage } from "../../../../../shared/writes.ts";
 import { PROC_STATUS_CN, PROC_STATUS_EC } from "../../procStatus.ts";
 import type { ConditionMap, ResolveContext } from "./conditionMap.ts";
-import { type NewFinding, toothFindings, toothState } from "./findings.ts";
+import { isGap, type NewFinding, toothFindings, toothState } from "./findings.ts";
 import { type OdontogramData, type OdontogramTooth, readOdontogram } from "./odontogram.ts";
 import { type PerioToothPlan, perioInWords, readPerio } from "./perioReadings.ts";
 import { type ItemsOfChart, itemsOf, type WritePlanItem } from "./planItems.ts";
@@ -92,7 +92,7 @@ function itemsOfTooth(
 ): WritePlanItem[] {
   const context = { isAnterior: isAnteriorUni(toothUni), isPremolar: isPremolarUni(toothUni) };
   const findings = toothFindings(tooth, ` on #${toothUni}`, context.isAnterior);
-  const lines = [...(toothState(tooth) === "gone" ? [] : readPerio(tooth).lines), ...notesOf(tooth)];
+  const lines = [...(isGap(tooth) ? [] : readPerio(tooth).lines), ...notesOf(tooth)];
   return [
     ...missingTooth(tooth, toothUni, make),
     ...findings.map((finding) =>
@@ -137,7 +137,7 @@ function linesOfTooth({ key, tooth }: ChartedTooth): string[] {
   const lines = [
     ...(tooth.flagSource?.missing === "pms" ? [] : missing),
     ...findings.flatMap((finding) => (finding.known ? [] : [finding.line])),
-    ...(state === "gone" ? [] : perioInWords(tooth)),
+    ...(isGap(tooth) ? [] : perioInWords(tooth)),
     ...notesOf(tooth),
   ];
   return [`Tooth ${key} (unmappable notation)`, ...lines.map((line) => `${line} (tooth ${key})`)];
@@ -148,7 +148,7 @@ function notesOf({ notes }: OdontogramTooth): string[] {
 }
 
 function examinedTooth({ tooth, toothUni }: ChartedTooth): PerioToothPlan[] {
-  if (toothUni === null || toothState(tooth) === "gone") return [];
+  if (toothUni === null || isGap(tooth)) return [];
   const { exam } = readPerio(tooth);
   return exam ? [{ intTooth: toothUni, ...exam }] : [];
 }
@@ -164,7 +164,8 @@ function prostheses({ prosthesis }: OdontogramData, map: ConditionMap, make: Ite
   return Object.entries(prosthesis ?? {}).flatMap(([arch, worn]) => {
     if (!worn) return [];
     const label = `${worn.type ?? "Prosthesis"} (${arch})`;
-    const code = map.resolve(/upper|maxill/i.test(arch) ? "prosthesis-upper" : "prosthesis-lower");
+    const condition = /upper|maxill/i.test(arch) ? "prosthesis-upper" : "prosthesis-lower";
+    const code = map.resolve(condition, { denture: label });
     return code ? make.procedure({ label, code, procStatus: PROC_STATUS_EC, arch }) : make.fallback(label);
   });
 }
