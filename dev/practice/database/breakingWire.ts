@@ -3,24 +3,32 @@ import { type AddressInfo, connect, createServer } from "node:net";
 import type { DatabaseLogin } from "./server.ts";
 
 /**
- * The same database at the end of a wire that breaks once: just before a statement with these words would have
- * reached the server.
+ * The same database at the end of a wire that breaks at a statement with these words: just before it reaches the
+ * server, once or every time, or once the server has done it and before the program hears of it.
  */
 export async function breakingWire(
   login: DatabaseLogin,
   words: string,
+  when: "before" | "always before" | "after" = "before",
 ): Promise<{ login: DatabaseLogin; stop(): void }> {
   let whole = true;
   const wire = createServer((program) => {
     const server = connect(login.port, login.host);
+    const cut = () => {
+      program.destroy();
+      server.destroy();
+    };
+    let passAnswer = (answer: Buffer): void => {
+      program.write(answer);
+    };
     program.on("data", (sent) => {
-      if (whole && sent.includes(words)) {
-        whole = false;
-        program.destroy();
-        server.destroy();
-      } else server.write(sent);
+      const breaks = whole && sent.includes(words);
+      if (breaks && when !== "always before") whole = false;
+      if (breaks && when === "after") passAnswer = cut;
+      if (breaks && when !== "after") cut();
+      else server.write(sent);
     });
-    server.on("data", (answer) => program.write(answer));
+    server.on("data", (answer) => passAnswer(answer));
     for (const [end, other] of [
       [program, server],
       [server, program],

@@ -177,7 +177,7 @@ function probing(exam: number, tooth: number, [mb, b, db, ml, l, dl]: number[]):
   return { PerioExamNum: exam, SequenceType: 4, IntTooth: tooth, ToothValue: -1, ...sites };
 }
 
-/** The practice's own code list. Areas: 1 surface, 2 tooth, 3 mouth, 5 arch. */
+/** The practice's own code list. Areas: 1 surface, 2 tooth, 3 mouth, 6 arch. */
 const PROCEDURE_CODES: Row[] = (
   [
     ["CRN1", "Crown, ceramic", 2, 8],
@@ -191,8 +191,8 @@ const PROCEDURE_CODES: Row[] = (
     ["CMP3", "Composite, 3 surfaces, posterior", 1, 6],
     ["BRP", "Bridge pontic, ceramic", 2, 10],
     ["BRR", "Bridge retainer crown, ceramic", 2, 10],
-    ["DENU", "Complete denture, upper", 5, 12],
-    ["DENL", "Complete denture, lower", 5, 12],
+    ["DENU", "Complete denture, upper", 6, 12],
+    ["DENL", "Complete denture, lower", 6, 12],
     ["SEAL", "Sealant", 2, 13],
     ["WTCH", "Watch", 2, 15],
     ["SCAL", "Scaling", 3, 0],

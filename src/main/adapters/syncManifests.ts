@@ -1,14 +1,14 @@
 import type { PMSAdapter } from "../../shared/adapter.ts";
 import type { SyncFacet, SyncManifest, SyncRung } from "../../shared/syncManifest.ts";
 
-type Rung = Omit<SyncRung, "scope">;
-
-const inDatabase: Rung = { lane: "direct-db", identityTier: "pms-id", screenTime: false };
-const onScreen = (lane: SyncRung["lane"], identityTier: SyncRung["identityTier"]): Rung => ({
-  lane,
-  identityTier,
-  screenTime: true,
-});
+const inDatabase = (scope: SyncRung["scope"]): SyncRung[] => [
+  { lane: "direct-db", scope, identityTier: "pms-id", screenTime: false },
+];
+const onScreen = (
+  lane: SyncRung["lane"],
+  scope: SyncRung["scope"],
+  identityTier: SyncRung["identityTier"],
+): SyncRung => ({ lane, scope, identityTier, screenTime: true });
 
 const FULL: SyncRung["scope"] = { kind: "full" };
 const TODAY: SyncRung["scope"] = { kind: "today" };
@@ -20,11 +20,11 @@ export const OPEN_DENTAL_SYNC_MANIFEST: SyncManifest = {
   displayName: "Open Dental",
   identityGate: { kind: "none" },
   facets: {
-    roster: [{ ...inDatabase, scope: FULL }],
-    agenda: [{ ...inDatabase, scope: TODAY }],
-    history: [{ ...inDatabase, scope: THREE_YEARS }],
-    notes: [{ ...inDatabase, scope: THREE_YEARS }],
-    record: [{ ...inDatabase, scope: PER_PATIENT }],
+    roster: inDatabase(FULL),
+    agenda: inDatabase(TODAY),
+    history: inDatabase(THREE_YEARS),
+    notes: inDatabase(THREE_YEARS),
+    record: inDatabase(PER_PATIENT),
   },
   dentalDialect: "od-numeric",
 };
@@ -34,10 +34,10 @@ export const OPEN_DENTAL_CUA_SYNC_MANIFEST: SyncManifest = {
   displayName: "Open Dental",
   identityGate: { kind: "title-regex" },
   facets: {
-    roster: [{ ...onScreen("user-query", "pms-id"), scope: TODAY }],
-    agenda: [{ ...onScreen("vision", "pms-id"), scope: TODAY }],
-    record: [{ ...onScreen("user-query", "pms-id"), scope: PER_PATIENT }],
-    coverage: [{ ...onScreen("vision", "pms-id"), scope: PER_PATIENT, available: false }],
+    roster: [onScreen("user-query", TODAY, "pms-id")],
+    agenda: [onScreen("vision", TODAY, "pms-id")],
+    record: [onScreen("user-query", PER_PATIENT, "pms-id")],
+    coverage: [{ ...onScreen("vision", PER_PATIENT, "pms-id"), available: false }],
   },
   dentalDialect: "od-numeric",
 };
@@ -47,8 +47,8 @@ export const DENTRIX_CUA_SYNC_MANIFEST: SyncManifest = {
   displayName: "Dentrix",
   identityGate: { kind: "title-regex" },
   facets: {
-    roster: [{ ...onScreen("uia-text", "pms-id-dom"), scope: TODAY }],
-    agenda: [{ ...onScreen("uia-text", "pms-id-dom"), scope: TODAY }],
+    roster: [onScreen("uia-text", TODAY, "pms-id-dom")],
+    agenda: [onScreen("uia-text", TODAY, "pms-id-dom")],
   },
   dentalDialect: "od-numeric",
 };
@@ -60,9 +60,9 @@ export const EAGLESOFT_CUA_SYNC_MANIFEST: SyncManifest = {
 };
 
 /** Reading the browser's page itself is listed, and not offered yet. */
-const inBrowser = (identityTier: SyncRung["identityTier"], scope: SyncRung["scope"]): SyncRung[] => [
-  { ...onScreen("cdp-dom", identityTier), scope, available: false },
-  { ...onScreen("vision", identityTier), scope },
+const inBrowser = (scope: SyncRung["scope"], identityTier: SyncRung["identityTier"]): SyncRung[] => [
+  { ...onScreen("cdp-dom", scope, identityTier), available: false },
+  onScreen("vision", scope, identityTier),
 ];
 
 export const MEDESYNC_CUA_SYNC_MANIFEST: SyncManifest = {
@@ -70,9 +70,9 @@ export const MEDESYNC_CUA_SYNC_MANIFEST: SyncManifest = {
   displayName: "Medesync (TELUS Health)",
   identityGate: { kind: "url-pattern" },
   facets: {
-    agenda: inBrowser("name-only", TODAY),
-    "identity-enrich": inBrowser("pms-id-dom", PER_PATIENT),
-    record: inBrowser("pms-id-dom", PER_PATIENT),
+    agenda: inBrowser(TODAY, "name-only"),
+    "identity-enrich": inBrowser(PER_PATIENT, "pms-id-dom"),
+    record: inBrowser(PER_PATIENT, "pms-id-dom"),
   },
 };
 

@@ -61,6 +61,10 @@ export class OpenDentalAdapter implements PMSAdapter {
     return testConnection(creds);
   }
 
+  probeSchema(): ReturnType<PracticeConnection["probeSchema"]> {
+    return this.#connection.probeSchema();
+  }
+
   async getPatient(externalId: string): Promise<Patient | null> {
     return getPatient(await this.#database(), externalId);
   }

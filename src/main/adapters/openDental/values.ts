@@ -3,8 +3,12 @@ import { localDay } from "../../base/localDay.ts";
 /** How Open Dental leaves a date empty. */
 export const EMPTY_DATE = "0001-01-01";
 
+/** Open Dental keeps the rows of patients who were deleted, and of those who died. */
+export const PAT_STATUS_DELETED = 4;
+export const PAT_STATUS_DECEASED = 5;
+
 /**
- * The number that an id given as text begins with, in plain digits: "12" and "12b" both name row 12. Null when it
+ * The number that an id given as text begins with, in plain digits: "12" and "12b" both read row 12. Null when it
  * begins with none.
  */
 export function leadingNumber(text: string): string | null {
@@ -12,10 +16,10 @@ export function leadingNumber(text: string): string | null {
   return number && `${number[1] === "-" ? "-" : ""}${number[2]}`;
 }
 
-/** The number of a row that an id names; null when it can't be one. */
-export function positiveNumber(text: string): string | null {
-  const number = leadingNumber(text);
-  return number && /^[1-9]/.test(number) ? number : null;
+/** The row that an id names for writing: "3f9a" is somebody else's id, not patient 3. Null when it names none. */
+export function rowToWrite(id: string): string | null {
+  const [, number = null] = /^\s*0*([1-9]\d*)\s*$/.exec(id) ?? [];
+  return number;
 }
 
 /** The number of another row that this one names; Open Dental writes 0 for none. */

@@ -1,7 +1,7 @@
 import type { UpdateAppointmentResult } from "../../../../shared/schedule.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Database, Statements } from "../connection/database.ts";
-import { isRealDay, leadingNumber, toWallClock } from "../values.ts";
+import { isRealDay, rowToWrite, toWallClock } from "../values.ts";
 
 export interface AppointmentToBook {
   patientExternalId: string;
@@ -22,7 +22,7 @@ export async function createAppointment(
   database: Database,
   { patientExternalId, startsAt, providerName, durationMinutes = 30 }: AppointmentToBook,
 ): Promise<CreateAppointmentResult> {
-  const patNum = leadingNumber(patientExternalId);
+  const patNum = rowToWrite(patientExternalId);
   if (patNum === null) throw new Error("createAppointment: invalid patient id");
   if (!isWallClock(startsAt)) throw new Error(`createAppointment: bad startsAt '${startsAt}'`);
 
@@ -112,7 +112,7 @@ export async function updateAppointment(
   database: Database,
   { externalId, newStartsAt }: { externalId: string; newStartsAt: string },
 ): Promise<UpdateAppointmentResult> {
-  const aptNum = leadingNumber(externalId);
+  const aptNum = rowToWrite(externalId);
   if (aptNum === null) return { ok: false, error: "Invalid externalId — must be Open Dental AptNum" };
   const start = readTimestamp(newStartsAt);
   if (!start) return { ok: false, error: "Invalid newStartsAt — must be parseable ISO timestamp" };

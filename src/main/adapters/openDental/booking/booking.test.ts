@@ -66,18 +66,25 @@ describe("the patient of a booking", () => {
     }
   });
 
+  it("gets no second chart under another name, and no visit after death", async () => {
+    const before = await count("patient");
+    await expect(person("Peggy/O'Dell", { patientId: "105" })).rejects.toThrow("goes by another name");
+    await addRow(practice, "patient", { FName: "Jean", LName: "Roy", PatStatus: 5 });
+    await expect(person("Jean/Roy")).rejects.toThrow("has died");
+    expect(await count("patient")).toBe(before + 1);
+  });
+
   it("is refused without a last name", async () => {
     await expect(person("Ann/ ")).rejects.toThrow("first and last name are required");
   });
 
   it("leaves nothing half-written when the server goes away", async () => {
     const before = await count("patient");
-    const wire = await breakingWire(login, "SET Guarantor");
+    const wire = await breakingWire(login, "SET Guarantor", "always before");
     const database = openDatabase(wire.login);
     const asked = { firstName: "Half", lastName: "Written" };
     await expect(ensurePatient(database, asked)).rejects.toThrow("Connection lost");
     expect(await count("patient")).toBe(before);
-    expect(await ensurePatient(database, asked)).toMatchObject({ created: true });
     await database.close();
     wire.stop();
   });
@@ -140,18 +147,27 @@ describe("an appointment", () => {
     await expect(book(change)).rejects.toThrow(`createAppointment: ${reason}`);
   });
 
-  it("is written whole or not at all when the server goes away", async () => {
-    const before = await count("appointment");
-    const wire = await breakingWire(login, "COMMIT");
-    const database = openDatabase(wire.login);
-    const asked = { patientExternalId: "102", startsAt: "2033-04-01 09:00:00" };
-    await expect(createAppointment(database, asked)).rejects.toThrow("Connection lost");
-    expect(await count("appointment")).toBe(before);
-    await createAppointment(database, asked);
-    expect(await count("appointment")).toBe(before + 1);
-    await database.close();
-    wire.stop();
-  });
+  it.each([
+    ["before", "08", 1],
+    ["after", "09", 1],
+    ["always before", "10", 0],
+  ] as const)(
+    "is made once or not at all when the connection breaks %s it is kept, at %s",
+    async (when, hour, made) => {
+      const before = await count("appointment");
+      const wire = await breakingWire(login, "COMMIT", when);
+      const database = openDatabase(wire.login);
+      const booking = createAppointment(database, {
+        patientExternalId: "102",
+        startsAt: `2033-04-01 ${hour}:00:00`,
+      });
+      if (made) await booking;
+      else await expect(booking).rejects.toThrow("Connection lost");
+      expect(await count("appointment")).toBe(before + made);
+      await database.close();
+      wire.stop();
+    },
+  );
 });
 
 it.each(["MyISAM", "InnoDB"])("what the database can't hold whole leaves no %s row behind", async (engine) => {
@@ -178,7 +194,7 @@ describe("moving an appointment", () => {
   });
 
   it.each([
-    ["abc", "2033-07-01T10:00", "Invalid externalId — must be Open Dental AptNum"],
+    ["214a-9f", "2033-07-01T10:00", "Invalid externalId — must be Open Dental AptNum"],
     ["214", "room 5", "Invalid newStartsAt — must be parseable ISO timestamp"],
     ["214", "2033-02-31T10:00", "Invalid newStartsAt — must be parseable ISO timestamp"],
     ["214", "2033-07-01", "Invalid newStartsAt — must be parseable ISO timestamp"],

@@ -1,5 +1,5 @@
 import type { Database, Statements, Value } from "../connection/database.ts";
-import { EMPTY_DATE, isRealDay, leadingNumber, rowNumber } from "../values.ts";
+import { EMPTY_DATE, isRealDay, PAT_STATUS_DECEASED, PAT_STATUS_DELETED, rowNumber, rowToWrite } from "../values.ts";
 
 export interface PatientToBook {
   firstName: string;
@@ -25,7 +25,9 @@ export async function ensurePatient(database: Database, person: PatientToBook): 
 
   const result = await database.write(async (statements) => {
     const namesakes = await findNamesakes(statements, `${firstName} ${lastName}`, birthdate);
-    const known = theOneMeant(namesakes, person.patientId);
+    const knownAs = rowToWrite(person.patientId ?? "");
+    const known = theOneMeant(namesakes, knownAs);
+    if (!known && knownAs) await refuseSecondChart(statements, knownAs);
     const patNum = known ?? (await addPatient(statements, firstName, lastName, birthdate));
     await statements.change("UPDATE patient SET Guarantor = PatNum WHERE PatNum = ? AND Guarantor = 0", [patNum]);
     return { externalId: patNum, created: known === null };
@@ -40,28 +42,34 @@ interface Namesake {
   PatStatus: number;
 }
 
-const DELETED = 4;
-
 /** By the whole name, since nobody can tell from "Maria Da Silva" where the last name begins. */
 async function findNamesakes(statements: Statements, name: string, birthdate: string | null): Promise<Namesake[]> {
   const born: Value[] = birthdate ? [birthdate] : [];
   return statements.rows<Namesake>(
     `SELECT PatNum, PatStatus FROM patient
-     WHERE LOWER(CONCAT(TRIM(FName), ' ', TRIM(LName))) = LOWER(?) AND PatStatus <> ${DELETED}
+     WHERE LOWER(CONCAT(TRIM(FName), ' ', TRIM(LName))) = LOWER(?) AND PatStatus <> ${PAT_STATUS_DELETED}
        ${birthdate ? "AND Birthdate = ?" : ""}`,
     [name, ...born],
   );
 }
 
-function theOneMeant(namesakes: Namesake[], patientId = ""): string | null {
+function theOneMeant(namesakes: Namesake[], knownAs: string | null): string | null {
   const active = namesakes.filter(({ PatStatus }) => PatStatus === 0);
   const candidates = active.length > 0 ? active : namesakes;
-  const [first, ...others] = candidates;
-  if (!first) return null;
-  if (others.length === 0) return first.PatNum;
-  const meant = /^\d+$/.test(patientId) && candidates.find(({ PatNum }) => PatNum === leadingNumber(patientId));
+  if (candidates.length === 0) return null;
+  const meant = candidates.length === 1 ? candidates[0] : candidates.find(({ PatNum }) => PatNum === knownAs);
   if (!meant) throw new Error(`ensurePatient: ${candidates.length} patients have that name`);
+  if (meant.PatStatus === PAT_STATUS_DECEASED) throw new Error("ensurePatient: the patient of that name has died");
   return meant.PatNum;
+}
+
+/** Whom the caller knows by number has a chart, though perhaps under another name or birth date. */
+async function refuseSecondChart(statements: Statements, patNum: string): Promise<void> {
+  const [patient] = await statements.rows(
+    `SELECT PatNum FROM patient WHERE PatNum = ? AND PatStatus <> ${PAT_STATUS_DELETED}`,
+    [patNum],
+  );
+  if (patient) throw new Error(`ensurePatient: patient ${patNum} goes by another name or birth date`);
 }
 
 async function addPatient(

@@ -135,6 +135,10 @@ describe("a procedure", () => {
     }
     await push(crown("completed"));
     expect(await all("procedurelog", columns)).toEqual([{ ...done, ProcFee: 900 }]);
+
+    await practice.change("UPDATE procedurelog SET ProcStatus = 1, ProcFee = 850", []);
+    await push(crown("completed"));
+    expect(await all("procedurelog", columns)).toEqual([{ ...done, ProcFee: 850 }]);
     await practice.change("DELETE FROM appointment WHERE AptNum = ?", [visit]);
   });
 
@@ -172,7 +176,8 @@ describe("a procedure", () => {
 
 describe("a perio exam", () => {
   const measured = () =>
-    all("periomeasure", "SequenceType, IntTooth, ToothValue, MBvalue, Bvalue, DBvalue, MLvalue, Lvalue, DLvalue");
+    practice.runAsGiven(`SELECT SequenceType, IntTooth, ToothValue, MBvalue, Bvalue, DBvalue, MLvalue, Lvalue, DLvalue
+      FROM periomeasure JOIN perioexam USING (PerioExamNum) WHERE PatNum = 101 ORDER BY 1`);
   const probed = {
     3: { probing: { MB: { mm: 4, bop: true }, DL: 3 }, gm: { MB: -2, B: 1 }, mobility: 2, furcations: { B: 1 } },
   };
@@ -200,38 +205,45 @@ describe("a perio exam", () => {
       for (const table of ["perioexam", "periomeasure"])
         await practice.change(`ALTER TABLE ${table} ENGINE = ${engine}`, []);
       const wrong = { 3: { probing: { MB: 99_999 } } };
-      const shown = () => practice.runAsGiven("SELECT PerioExamNum FROM perioexam WHERE PatNum <> 0");
       expect((await push(wrong)).written).toMatchObject([
         { ok: false, detail: expect.stringContaining("probing 0/1") },
       ]);
-      expect([await shown(), await measured()]).toEqual([[], []]);
+      expect([await all("perioexam", "*"), await all("periomeasure", "*")]).toEqual([[], []]);
       await push(probed);
       const before = await measured();
       await push(wrong);
       expect(await measured()).toEqual(before);
-
-      for (const words of ["INSERT INTO periomeasure", "DELETE FROM periomeasure"]) {
-        const wire = await breakingWire(login, words);
-        const database = openDatabase(wire.login);
-        expect(await push(probed, {}, database)).toMatchObject({ ok: false, verifiedAll: false });
-        expect(await measured()).toEqual(expect.arrayContaining(before));
-        expect(await push(probed, {}, database)).toMatchObject({ ok: true, verifiedAll: true });
-        expect(await measured()).toEqual(before);
-        await database.close();
-        wire.stop();
-      }
     },
   );
+
+  it.each([
+    ["InnoDB", "DELETE FROM periomeasure", 2],
+    ["MyISAM", "UPDATE periomeasure", 2],
+    ["MyISAM", "DELETE FROM periomeasure", 5],
+  ])("in %s tables never shows old and new readings together, cut off before %s", async (engine, words, depth) => {
+    for (const table of ["perioexam", "periomeasure"])
+      await practice.change(`ALTER TABLE ${table} ENGINE = ${engine}`, []);
+    await push({ 3: { probing: { MB: 2 } } });
+    const wire = await breakingWire(login, words, "always before");
+    const database = openDatabase(wire.login);
+    expect((await push({ 3: { probing: { MB: 5 } } }, {}, database)).ok).toBe(false);
+    expect((await measured()).map(({ SequenceType, MBvalue }) => [SequenceType, MBvalue])).toEqual([
+      [4, depth],
+      [6, 0],
+    ]);
+    await database.close();
+    wire.stop();
+  });
 });
 
 it("each finding stands alone when the server goes away or a table is missing", async () => {
   const teeth = { 3: { flags: { crown: true, rct: true } }, 5: { flags: { missing: true } } };
-  const wire = await breakingWire(login, "INSERT INTO procedurelog");
+  const wire = await breakingWire(login, "INSERT INTO procedurelog", "always before");
   const database = openDatabase(wire.login);
   const broken = await push(teeth, {}, database);
   expect(broken).toMatchObject({ ok: false, verifiedAll: false });
-  expect(broken.written.map(({ ok }) => ok)).toEqual([false, true, true]);
-  expect(await all("procedurelog", "CodeNum")).toHaveLength(1);
+  expect(broken.written.map(({ ok }) => ok)).toEqual([false, false, true]);
+  expect(await all("procedurelog", "CodeNum")).toEqual([]);
   await database.close();
   wire.stop();
 

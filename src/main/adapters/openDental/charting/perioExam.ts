@@ -4,7 +4,7 @@ import { holdsAny, type PerioToothPlan, type SiteValues } from "./plan/perioRead
 import type { PerioExamItem } from "./plan/planItems.ts";
 
 /**
- * Writes the readings as one exam. What an earlier push of the same chart left in it goes last. Answers how many rows
+ * Writes the readings as one exam, in place of what an earlier push of the same chart left in it. Answers how many rows
  * of each kind were found again.
  */
 export async function writePerioItem(
@@ -17,26 +17,26 @@ export async function writePerioItem(
   return database.write(async (statements) => {
     const earlier = marker ? await findMarkedExam(statements, patNum, examDate, marker) : undefined;
     // Nobody's until all of it is there, so that no half of it shows where a table knows no transactions.
-    const examNum =
-      earlier ??
-      (await statements.insert(
-        "INSERT INTO perioexam (PatNum, ExamDate, ProvNum, DateTMeasureEdit, Note) VALUES (0, ?, ?, NOW(), ?)",
-        [examDate, provNum, marker ?? ""],
-      ));
-    const before = await readMeasures(statements, examNum);
-    await addMeasures(statements, examNum, measures);
-    const added = (await readMeasures(statements, examNum)).filter(({ id }) => !before.some((old) => old.id === id));
-    const found = new Set(added.map(({ values }) => String(values)));
+    const draft = await statements.insert(
+      "INSERT INTO perioexam (PatNum, ExamDate, ProvNum, DateTMeasureEdit, Note) VALUES (0, ?, ?, NOW(), ?)",
+      [examDate, provNum, marker ?? ""],
+    );
+    await addMeasures(statements, draft, measures);
+    const found = new Set((await readMeasures(statements, draft)).map(String));
     const kept = measures.filter((measure) => found.has(String(measure)));
-    const outcome = `exam ${examNum} — ${countByKind(kept, measures)}`;
+    const outcome = `exam ${earlier ?? draft} — ${countByKind(kept, measures)}`;
     if (kept.length < measures.length) {
-      await deleteMeasures(statements, added);
+      await deleteExam(statements, draft);
       throw new Error(outcome);
     }
-    await deleteMeasures(statements, before);
-    if (!earlier) await statements.change("UPDATE perioexam SET PatNum = ? WHERE PerioExamNum = ?", [patNum, examNum]);
+    if (earlier) {
+      await swapMeasures(statements, earlier, draft);
+      await deleteExam(statements, draft);
+    } else {
+      await statements.change("UPDATE perioexam SET PatNum = ? WHERE PerioExamNum = ?", [patNum, draft]);
+    }
     return outcome;
-  });
+  }, marker !== null);
 }
 
 async function findMarkedExam(
@@ -58,17 +58,12 @@ const COLUMNS = "SequenceType, IntTooth, ToothValue, MBvalue, Bvalue, DBvalue, M
 /** A row's values in the order of the columns: whole numbers, as Open Dental charts them. */
 type Measure = number[];
 
-interface MeasureRow {
-  id: string;
-  values: Measure;
-}
-
-async function readMeasures(statements: Statements, examNum: string): Promise<MeasureRow[]> {
-  const rows = await statements.rows<{ id: string } & Record<string, number>>(
-    `SELECT PerioMeasureNum AS id, ${COLUMNS} FROM periomeasure WHERE PerioExamNum = ?`,
+async function readMeasures(statements: Statements, examNum: string): Promise<Measure[]> {
+  const rows = await statements.rows<Record<string, number>>(
+    `SELECT ${COLUMNS} FROM periomeasure WHERE PerioExamNum = ?`,
     [examNum],
   );
-  return rows.map(({ id, ...values }) => ({ id, values: Object.values(values) }));
+  return rows.map((row) => Object.values(row));
 }
 
 async function addMeasures(statements: Statements, examNum: string, measures: Measure[]): Promise<void> {
@@ -78,12 +73,17 @@ async function addMeasures(statements: Statements, examNum: string, measures: Me
   );
 }
 
-async function deleteMeasures(statements: Statements, rows: MeasureRow[]): Promise<void> {
-  if (rows.length === 0) return;
+/** In one statement: nobody ever sees an exam with both readings, or with none. */
+async function swapMeasures(statements: Statements, one: string, other: string): Promise<void> {
   await statements.change(
-    `DELETE FROM periomeasure WHERE PerioMeasureNum IN (${rows.map(() => "?")})`,
-    rows.map(({ id }) => id),
+    "UPDATE periomeasure SET PerioExamNum = IF(PerioExamNum = ?, ?, ?) WHERE PerioExamNum IN (?, ?)",
+    [one, other, one, one, other],
   );
+}
+
+async function deleteExam(statements: Statements, examNum: string): Promise<void> {
+  await statements.change("DELETE FROM periomeasure WHERE PerioExamNum = ?", [examNum]);
+  await statements.change("DELETE FROM perioexam WHERE PerioExamNum = ?", [examNum]);
 }
 
 /** Open Dental's numbers for what a row holds. */
@@ -106,7 +106,8 @@ function measuresOf({ intTooth, probing, bleedingFlags, gm, mobility, furcation 
 
 /** Open Dental writes a margin of -2 as 102, since -1 is an empty site. */
 function storedMargin(mm: number | null): number | null {
-  return mm !== null && mm < 0 ? 100 - mm : mm;
+  const whole = mm && Math.round(mm);
+  return whole && whole < 0 ? 100 - whole : whole;
 }
 
 function countByKind(kept: Measure[], measures: Measure[]): string {

@@ -17,6 +17,7 @@ export interface ChartedVisit {
 interface ProcedureRow {
   procNum: string;
   procStatus: number;
+  procFee: number;
 }
 
 /** Writes a finding as a procedure, unless the day's chart has it. Answers what there is to say about it. */
@@ -38,7 +39,7 @@ export async function writeProcItem(
       if (item.procStatus === PROC_STATUS_TP) throw new Error("already completed in Open Dental");
       return { procNum, detail: "already present" };
     }
-    await changeStatus(statements, visit, item, procNum);
+    await changeStatus(statements, visit, item, row);
     return { procNum, detail: "status updated" };
   });
   visit.usedRows.add(written.procNum);
@@ -61,7 +62,7 @@ function findRows(
   item: ProcedureItem,
 ): Promise<ProcedureRow[]> {
   return statements.rows<ProcedureRow>(
-    `SELECT ProcNum AS procNum, ProcStatus AS procStatus FROM procedurelog
+    `SELECT ProcNum AS procNum, ProcStatus AS procStatus, ProcFee AS procFee FROM procedurelog
      WHERE PatNum = ? AND CodeNum = ? AND ToothNum = ? AND Surf = ? AND ProcDate = ? AND ProcStatus IN (1, 2, 3, 7)
      ORDER BY ProcNum DESC`,
     [patNum, item.codeNum, toothOf(item), item.surf ?? "", day],
@@ -104,9 +105,9 @@ async function changeStatus(
   statements: Statements,
   visit: ChartedVisit,
   item: ProcedureItem,
-  procNum: string,
+  { procNum, procFee }: ProcedureRow,
 ): Promise<void> {
-  const columns = await statusColumns(statements, visit, item);
+  const columns = await statusColumns(statements, visit, item, procFee);
   // Staff may complete it at this very moment.
   await statements.change(
     `UPDATE procedurelog SET ${Object.keys(columns).map((column) => `${column} = ?`)}
@@ -120,16 +121,20 @@ async function changeStatus(
   if (row?.procStatus !== item.procStatus) throw new Error("status update did not read back");
 }
 
-/** What changes with the status: a completed procedure has a fee, an appointment and a day on which it was done. */
+/**
+ * What changes with the status: a completed procedure has a fee, an appointment and a day on which it was done. A fee that
+ * was agreed when it was planned holds.
+ */
 async function statusColumns(
   statements: Statements,
   { patNum, provNum, aptNum, day }: ChartedVisit,
   { codeNum, procStatus }: ProcedureItem,
+  agreedFee = 0,
 ): Promise<Record<string, Value>> {
   const completed = procStatus === PROC_STATUS_C;
   return {
     ProcStatus: procStatus,
-    ProcFee: completed ? await feeFor(statements, codeNum, patNum, provNum) : 0,
+    ProcFee: completed ? agreedFee || (await feeFor(statements, codeNum, patNum, provNum)) : 0,
     AptNum: completed ? aptNum : "0",
     DateComplete: completed ? day : EMPTY_DATE,
     DateTP: procStatus === PROC_STATUS_TP ? day : EMPTY_DATE,

@@ -16,14 +16,17 @@ export class PracticeConnection {
 
   /** Replaces the connection; a login that fails leaves none. */
   async connect(creds: unknown): Promise<void> {
-    await this.disconnect();
-    await this.#keep(openAndProbe(creds));
+    const login = validLogin(creds);
+    const earlier = this.#database;
+    const opening = this.#keep(openAndProbe(login));
+    await close(earlier);
+    await opening;
   }
 
   async disconnect(): Promise<void> {
     const database = this.#database;
     this.#database = null;
-    await database?.then((open) => open.close()).catch(() => {});
+    await close(database);
   }
 
   async probeSchema(): Promise<{ ok: true } | ({ ok: false } & SchemaProbe)> {
@@ -41,14 +44,18 @@ export class PracticeConnection {
   }
 }
 
+async function close(database: Promise<Database> | null): Promise<void> {
+  await database?.then((open) => open.close()).catch(() => {});
+}
+
 async function openFromSavedLogin(): Promise<Database> {
   const creds = getCredentials("open-dental");
   if (!creds) throw new Error("No Open Dental credentials saved. Open Tarnel → File → Settings to configure.");
-  return openAndProbe(creds);
+  return openAndProbe(validLogin(creds));
 }
 
-async function openAndProbe(creds: unknown): Promise<Database> {
-  const database = openDatabase(validLogin(creds));
+async function openAndProbe(login: OpenDentalCreds): Promise<Database> {
+  const database = openDatabase(login);
   try {
     const probe = await probeRequiredSchema(database);
     if (probe.missing.length > 0) throw new Error(formatSchemaError(probe));

@@ -1,5 +1,6 @@
 import mysql, { type PoolConnection as PreparingConnection } from "mysql2";
 import type { Connection, Pool, PoolConnection, ResultSetHeader, RowDataPacket } from "mysql2/promise";
+import { messageOf } from "../../../base/log.ts";
 import { withTimeout } from "../../../base/timing.ts";
 import type { OpenDentalCreds } from "./credentials.ts";
 
@@ -22,19 +23,30 @@ export interface Database extends Statements {
   name: string;
   /**
    * All of the work or none of it, in one transaction, as far as the tables know transactions: many practices have some
-   * that don't, so what must not stay is also deleted by the work itself. The clinic's workstations take turns, so that none adds the row
-   * that another has just looked for and not found; work that starts another such work would wait for itself.
+   * that don't, so what must not stay is also deleted by the work itself. The clinic's workstations take turns, so that
+   * none adds the row that another has just looked for and not found; work that starts another such work would wait for
+   * itself.
+   *
+   * Work whose connection breaks off is done once more, since nobody knows whether the server kept it. It must find what
+   * it wrote the first time; work that can't is not `repeatable`.
    */
-  write<T>(work: (statements: Statements) => Promise<T>): Promise<T>;
+  write<T>(work: (statements: Statements) => Promise<T>, repeatable?: boolean): Promise<T>;
   /** One statement as someone else wrote it. Dates and times come as the text that the database holds. */
   runAsGiven(sql: string): Promise<Record<string, unknown>[]>;
   changeAsGiven(sql: string): Promise<number>;
   close(): Promise<void>;
 }
 
+/** A statement got no answer: whether the server carried it out nobody knows. */
+export class BrokenOffError extends Error {
+  override readonly name = "BrokenOffError";
+}
+
 const STATEMENT_LIMIT_MS = 60_000;
 const AS_GIVEN_LIMIT_MS = 10_000;
 const TURN_LIMIT_S = 10;
+/** Longer than a connection lies idle here. */
+const SILENCE_LIMIT_S = 90;
 
 /** Nothing is sent yet: each connection opens when a statement needs it. */
 export function openDatabase({ host, port, database, user, password }: OpenDentalCreds): Database {
@@ -54,30 +66,36 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
     bigNumberStrings: true,
     dateStrings: ["DATE"],
   });
-  pool.on("connection", leaveStrictMode);
+  pool.on("connection", prepareSession);
   const connections = pool.promise();
 
   return {
     name: database,
     ...statementsOver((run) => borrow(connections, run)),
-    write: (work) =>
-      borrow(connections, (connection) =>
-        takingTurns(connection, () => transaction(connection, () => work(statementsOver((run) => run(connection))))),
-      ),
+    write: async (work, repeatable = true) => {
+      const attempt = () =>
+        borrow(connections, (connection) =>
+          takingTurns(connection, () => transaction(connection, () => work(statementsOver((run) => run(connection))))),
+        );
+      try {
+        return await attempt();
+      } catch (error) {
+        if (!repeatable || !(error instanceof BrokenOffError)) throw error;
+        return attempt().catch(() => {
+          throw error;
+        });
+      }
+    },
     runAsGiven: (sql) =>
       borrow(connections, async (connection) => {
-        const [rows] = await connection.query<RowDataPacket[]>({
-          sql,
-          timeout: AS_GIVEN_LIMIT_MS,
-          dateStrings: true,
-          bigNumberStrings: false,
-        });
+        const statement = { sql, dateStrings: true, bigNumberStrings: false };
+        const [rows] = await answered(connection.query<RowDataPacket[]>(statement), AS_GIVEN_LIMIT_MS);
         return rows;
       }),
     changeAsGiven: (sql) =>
       borrow(connections, (connection) =>
         transaction(connection, async () => {
-          const [result] = await connection.query<ResultSetHeader>({ sql, timeout: AS_GIVEN_LIMIT_MS });
+          const [result] = await answered(connection.query<ResultSetHeader>(sql), AS_GIVEN_LIMIT_MS);
           return result.affectedRows ?? 0;
         }),
       ),
@@ -85,9 +103,13 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
   };
 }
 
-/** Practice tables have columns that must be given and that only Open Dental itself knows how to fill. */
-function leaveStrictMode(connection: PreparingConnection): void {
-  connection.query("SET SESSION sql_mode = ''", (error) => {
+/**
+ * Practice tables have columns that must be given and that only Open Dental itself knows how to fill: strict mode would
+ * refuse our rows. And a workstation that loses the network in the middle of a write must not keep the others waiting
+ * for the hours that a server listens to silence.
+ */
+function prepareSession(connection: PreparingConnection): void {
+  connection.query(`SET SESSION sql_mode = '', wait_timeout = ${SILENCE_LIMIT_S}`, (error) => {
     if (error) connection.destroy();
   });
 }
@@ -97,10 +119,8 @@ type Run = <T>(use: (connection: Connection) => Promise<T>) => Promise<T>;
 function statementsOver(run: Run): Statements {
   const send = <Result extends RowDataPacket[] | ResultSetHeader>(sql: string, values: Value[] = []) =>
     run(async (connection) => {
-      const statement = { sql, timeout: STATEMENT_LIMIT_MS };
-      const [result] = await (values.length > 0
-        ? connection.execute<Result>(statement, values)
-        : connection.query<Result>(statement));
+      const sent = values.length > 0 ? connection.execute<Result>(sql, values) : connection.query<Result>(sql);
+      const [result] = await answered(sent);
       return result;
     });
   return {
@@ -129,11 +149,22 @@ function sayWhy(error: NodeJS.ErrnoException): never {
   throw error;
 }
 
+/** A refusal by the server is an answer too. A lost connection is none, and neither is silence. */
+async function answered<T>(statement: Promise<T>, limitMs = STATEMENT_LIMIT_MS): Promise<T> {
+  try {
+    return await withTimeout(statement, limitMs, "The database did not answer in time");
+  } catch (error) {
+    const { sqlState, fatal } = error as { sqlState?: string; fatal?: boolean };
+    if (sqlState && !fatal) throw error;
+    throw new BrokenOffError(messageOf(error), { cause: error });
+  }
+}
+
 async function transaction<T>(connection: PoolConnection, work: () => Promise<T>): Promise<T> {
-  await control(connection, "START TRANSACTION");
+  await answered(connection.query("START TRANSACTION"));
   try {
     const result = await work();
-    await control(connection, "COMMIT");
+    await answered(connection.query("COMMIT"));
     return result;
   } catch (error) {
     await withTimeout(connection.rollback(), 1000, "").catch(() => {});
@@ -143,17 +174,12 @@ async function transaction<T>(connection: PoolConnection, work: () => Promise<T>
 
 async function takingTurns<T>(connection: PoolConnection, work: () => Promise<T>): Promise<T> {
   const turn = "LEFT(CONCAT('tarnel:', DATABASE()), 64)";
-  const [[row]] = await connection.query<RowDataPacket[]>({
-    sql: `SELECT GET_LOCK(${turn}, ${TURN_LIMIT_S}) AS taken`,
-    timeout: STATEMENT_LIMIT_MS,
-  });
+  const [[row]] = await answered(
+    connection.query<RowDataPacket[]>(`SELECT GET_LOCK(${turn}, ${TURN_LIMIT_S}) AS taken`),
+  );
   if (Number(row?.taken) !== 1) throw new Error("Another workstation is still writing to the database. Try again.");
   const result = await work();
   // The work is done, whatever becomes of the connection; the server ends the turn of one that is gone.
-  await control(connection, `DO RELEASE_LOCK(${turn})`).catch(() => connection.destroy());
+  await answered(connection.query(`DO RELEASE_LOCK(${turn})`)).catch(() => connection.destroy());
   return result;
-}
-
-async function control(connection: PoolConnection, sql: string): Promise<void> {
-  await connection.query({ sql, timeout: STATEMENT_LIMIT_MS });
 }

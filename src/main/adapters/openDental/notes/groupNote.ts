@@ -39,7 +39,7 @@ export async function writeGroupNote(
       procNum,
     ]);
     return { procNum, verified, deduped: earlier !== undefined };
-  });
+  }, marker !== null);
 }
 
 async function findGroupCode(statements: Statements): Promise<string> {

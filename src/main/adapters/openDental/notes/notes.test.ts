@@ -119,7 +119,7 @@ describe("the communication log", () => {
   it.each(["America/St_Johns", "Pacific/Auckland"])("takes a note without an appointment once, in %s", async (zone) => {
     vi.stubEnv("TZ", zone);
     const late = new Date(`${DAY}T23:30:00`).toISOString();
-    const first = await pushNote(practice, "101b", note({ encounterStartsAt: late }));
+    const first = await pushNote(practice, "101", note({ encounterStartsAt: late }));
     const [row] = await all("commlog", "CommlogNum, PatNum, CommDateTime, Mode_, SentOrReceived");
     expect(row).toMatchObject({ PatNum: 101, CommDateTime: `${DAY} 23:30:00`, Mode_: 1, SentOrReceived: 0 });
     expect(first).toEqual({
@@ -160,7 +160,7 @@ describe("the communication log", () => {
 it.each([
   ["0", "Invalid patientExternalId — must be a positive Open Dental PatNum"],
   ["-3", "Invalid patientExternalId — must be a positive Open Dental PatNum"],
-  ["x", "Invalid patientExternalId — must be a positive Open Dental PatNum"],
+  ["101a-9f", "Invalid patientExternalId — must be a positive Open Dental PatNum"],
   ["9".repeat(20), `No patient with PatNum=${"9".repeat(20)}`],
 ])("nothing is written for patient %s", async (id, error) => {
   expect(await pushNote(practice, id, note())).toEqual({ ok: false, error });
@@ -192,15 +192,24 @@ describe.each(["InnoDB", "MyISAM"])("with %s tables", (engine) => {
     expect(await all("commlog", "Note")).toEqual(old);
   });
 
-  it.each(["INSERT INTO procnote", "INSERT INTO procgroupitem", "UPDATE procedurelog"])(
-    "a server that goes away before %s leaves no half of a group note",
-    async (words) => {
+  const written = { ok: true, placement: "appointment-note", verified: true };
+  const unknown = { ok: false, error: expect.stringContaining("Connection lost") };
+  const noId: NotePayload["source"] = { adapterId: "open-dental" };
+  it.each([
+    ["before", "INSERT INTO procnote", {}, written, 1],
+    ["before", "UPDATE procedurelog", {}, written, 1],
+    ["after", "COMMIT", {}, written, 1],
+    ["after", "COMMIT", { source: noId }, unknown, 1],
+    ["always before", "INSERT INTO procgroupitem", {}, unknown, 0],
+  ] as const)(
+    "a connection that breaks %s %s leaves no half and no second note",
+    async (when, words, rest, answer, standing) => {
       await addVisit("09:00");
-      const wire = await breakingWire(login, words);
+      const wire = await breakingWire(login, words, when);
       const database = openDatabase(wire.login);
-      expect(await pushNote(database, "101", note())).toMatchObject({ ok: true, placement: "commlog", verified: true });
-      expect(said).toMatch(/^\[od-note\] group note failed \(.*\); filing in commlog\n$/);
-      expect(await shownGroupNotes()).toEqual([]);
+      expect(await pushNote(database, "101", note(rest))).toMatchObject(answer);
+      expect(await shownGroupNotes()).toHaveLength(standing);
+      expect(await all("commlog", "*")).toEqual([]);
       await database.close();
       wire.stop();
     },

@@ -1,6 +1,6 @@
 import type { NotePayload, PushNoteResult } from "../../../../shared/writes.ts";
 import { log, messageOf } from "../../../base/log.ts";
-import type { Database } from "../connection/database.ts";
+import { BrokenOffError, type Database } from "../connection/database.ts";
 import { findRecordOwner, type RecordOwner } from "../recordOwner.ts";
 import { fileInCommlog } from "./commlog.ts";
 import { writeGroupNote } from "./groupNote.ts";
@@ -41,6 +41,8 @@ async function fileWithVisit(
     const placed = { placement: "appointment-note", appointmentExternalId: visit.aptNum } as const;
     return { ok: true, externalId: `grp_${procNum}`, lane: "direct-db", ...placed, ...outcome };
   } catch (error) {
+    // The note may stand with the visit already, and must not stand in two places.
+    if (error instanceof BrokenOffError) throw error;
     log("od-note", `group note failed (${messageOf(error) || "?"}); filing in commlog`);
     return null;
   }

@@ -2,7 +2,7 @@ import type { NotePayload } from "../../../../shared/writes.ts";
 import { localDay } from "../../../base/localDay.ts";
 import type { Statements } from "../connection/database.ts";
 import { encounterDateTime, pickVisitAppointment } from "../encounter.ts";
-import { positiveNumber } from "../values.ts";
+import { rowToWrite } from "../values.ts";
 
 export interface VisitAppointment {
   aptNum: string;
@@ -25,7 +25,7 @@ export async function resolveVisitAppointment(
        WHERE PatNum = ? AND ${condition}`,
       [patNum, value],
     );
-  const named = positiveNumber(appointmentExternalId.replace(/^apt_/, ""));
+  const named = rowToWrite(appointmentExternalId.replace(/^apt_/, ""));
   const [appointment] = named ? await appointments("AptNum = ?", named) : [];
   if (appointment) return appointment;
   const day = localDay(encounterDateTime(encounterDate, encounterStartsAt).getTime());

@@ -13,8 +13,8 @@ export async function listAppointmentsRange(database: Database, range: Appointme
   const provNum = leadingNumber(range.providerExternalId ?? "");
   return readAppointments(
     database,
-    `a.AptDateTime >= ? AND a.AptDateTime < DATE_ADD(?, INTERVAL 1 DAY) ${provNum === null ? "" : "AND a.ProvNum = ?"}`,
-    [range.fromDate, range.toDate, ...(provNum === null ? [] : [provNum])],
+    `a.AptDateTime >= ? AND a.AptDateTime <= ? ${provNum === null ? "" : "AND a.ProvNum = ?"}`,
+    [range.fromDate, `${range.toDate} 23:59:59`, ...(provNum === null ? [] : [provNum])],
     RANGE_LIMIT,
   );
 }

@@ -139,6 +139,8 @@ describe("appointments", () => {
       providerName: undefined,
     });
     expect(long).toMatchObject({ status: "scheduled", endsAt: new Date("2031-05-06T15:00:00").toISOString() });
+    // Not everybody who asks for a month knows its last day.
+    expect(await listAppointmentsRange(practice, { fromDate: "2031-05-01", toDate: "2031-06-31" })).toHaveLength(2);
   });
 
   it.each(["America/St_Johns", "Pacific/Auckland"])("start when the clinic's clock says so, in %s", async (zone) => {
