@@ -21,9 +21,15 @@ async function startReading(program: Program): Promise<void> {
 const runFiles = (program: Program) => readdirSync(join(program.home, "temp", "corvane-od-charts"));
 const engines = (program: Program) => program.leftRunning().filter((command) => command.includes("corvane_cua.cli"));
 
-test("nothing of a run outlives the program", async () => {
+test("nothing of a run outlives the program, nor begins what waited for it", async () => {
   await using program = await startProgram();
   await startReading(program);
+  const page = await program.page("main");
+  await page.evaluate(() => {
+    void Reflect.get(window, "corvaneTarnel")
+      .bookAppointment({ adapterId: "open-dental-cua", patientId: "101", patientName: "", time: "14:00" })
+      .catch(() => {});
+  });
   expect(engines(program)).toEqual([expect.stringContaining("import-todays-charts --pms opendental")]);
   expect(await program.quit()).toBe(0);
   expect(program.leftRunning()).toEqual([]);

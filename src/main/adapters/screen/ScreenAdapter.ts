@@ -2,6 +2,7 @@ import type { AdapterDescriptor, ConnectionTestResult, PMSAdapter } from "../../
 import type { Patient, PatientSummary, PatientsSummary } from "../../../shared/patients.ts";
 import type { Appointment, BookingResult } from "../../../shared/schedule.ts";
 import type { PushNoteResult } from "../../../shared/writes.ts";
+import { localDay } from "../../base/localDay.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { probePMSAvailability } from "../../engine/handOff/presence.ts";
 import { resolveCUAPython } from "../../engine/process/runtime.ts";
@@ -70,18 +71,18 @@ class ScreenAdapter implements PMSAdapter {
   }
 
   async listPatients(): Promise<Patient[]> {
-    return freshPatients(this.#roster, ROSTER_TTL_MS) ?? this.#walk ?? this.#startWalk();
+    return this.#roster?.partial ? this.#readPatients() : this.#knownPatients();
   }
 
   async getPatient(externalId: string): Promise<Patient | null> {
-    return (await this.listPatients()).find((patient) => patient.externalId === externalId) ?? null;
+    return (await this.#knownPatients()).find((patient) => patient.externalId === externalId) ?? null;
   }
 
   async searchPatients(query: string, limit = 25): Promise<PatientSummary[]> {
     const wanted = query.toLowerCase();
     const matches = ({ externalId, firstName, lastName }: Patient) =>
       `${lastName} ${firstName}`.toLowerCase().includes(wanted) || externalId === query;
-    return (await this.listPatients())
+    return (await this.#knownPatients())
       .filter(matches)
       .slice(0, limit)
       .map(({ externalId, firstName, lastName, dateOfBirth }) => ({ externalId, firstName, lastName, dateOfBirth }));
@@ -108,8 +109,18 @@ class ScreenAdapter implements PMSAdapter {
     throw new NotImplementedError(this.descriptor.id, "pushNote");
   }
 
+  /** Whoever looks somebody up makes do with what a stopped walk has read: the person wanted the screen back. */
+  async #knownPatients(): Promise<Patient[]> {
+    return freshPatients(this.#roster, ROSTER_TTL_MS) ?? this.#readPatients();
+  }
+
+  #readPatients(): Promise<Patient[]> {
+    return this.#walk ?? this.#startWalk();
+  }
+
   #startWalk(): Promise<Patient[]> {
-    const isWanted = () => this.#walk === walk;
+    const day = localDay();
+    const isWanted = () => this.#walk === walk && day === localDay();
     const walk: Promise<Patient[]> = walkTodaysCharts(this.pms, {
       current: () => this.#roster,
       remember: (roster) => {
@@ -119,7 +130,7 @@ class ScreenAdapter implements PMSAdapter {
         if (isWanted()) this.#announce(count);
       },
     }).finally(() => {
-      if (isWanted()) this.#walk = null;
+      if (this.#walk === walk) this.#walk = null;
     });
     this.#walk = walk;
     return walk;

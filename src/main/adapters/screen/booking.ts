@@ -4,12 +4,12 @@ import { probePMSAvailability } from "../../engine/handOff/presence.ts";
 import { parseLastJsonObject } from "../../engine/output/result.ts";
 import { publicFailureDetail } from "../../engine/output/sentences.ts";
 import { runCUACommand } from "../../engine/run/command.ts";
+import { STOPPED_BY_PERSON } from "./friendlyErrors.ts";
 import { type PmsScreen, withPmsScreen } from "./pmsScreen.ts";
 import { StepTimeline } from "./StepTimeline.ts";
 import type { ScreenPms } from "./screenPms.ts";
 
 const BOOKING_TIMEOUT_MS = 12 * 60_000;
-const PANE_MS = 1700;
 
 export type ScreenBooking = Omit<BookingRequest, "adapterId" | "dob">;
 
@@ -26,17 +26,17 @@ export async function bookOnScreen(pms: ScreenPms, booking: ScreenBooking): Prom
   return withPmsScreen(pms, work, async (screen) => {
     const { stopped, ...result } = await runBooking(pms, screen, booking, who);
     if (result.success) {
-      const pane = { headline: `Booked in ${displayName}`, detail: `${who} at ${booking.time}.` };
-      await screen.showEnd({ kind: "success", ...pane }, PANE_MS);
+      await screen.showSuccess({ headline: `Booked in ${displayName}`, detail: `${who} at ${booking.time}.` });
     } else {
-      await screen.showEnd({
+      const detail = publicFailureDetail(result.detail) ?? "The automation didn't finish.";
+      const dismissed = screen.showFailure({
         kind: "error",
         headline: "Couldn't complete the booking",
-        detail: publicFailureDetail(result.detail) ?? "The automation didn't finish.",
+        detail: stopped ? STOPPED_BY_PERSON : detail,
         canRetry: false,
         ...(stopped && { stopped }),
       });
-      screen.leavePane(screen.overlay.waitForUserResponse(), "now");
+      screen.leavePane(dismissed, "now");
     }
     return result;
   });

@@ -12,11 +12,11 @@ import { chartWalkSuccessPane, describeScheduleRefusal, emptyDayPane } from "../
 import { isEmptyDayRead, type ParsedSchedule, parseSchedulesJson } from "../../engine/rows/scheduleSidecar.ts";
 import { createWarmupSequence, type WarmupSequence } from "../../engine/warmup/warmupSteps.ts";
 import { chartsJsonlPath, scheduleSidecarPath } from "../../engine/workflows.ts";
-import { currentOverlayGeneration } from "../../overlay/current.ts";
 import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts";
 import { mintRunId } from "../../watchtower/runIds.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { CHART_WALK_TASK, type EngineWalk, runEngineWalk } from "./engineWalk.ts";
+import { STOPPED_BY_PERSON } from "./friendlyErrors.ts";
 import { type PmsScreen, withPmsScreen } from "./pmsScreen.ts";
 import {
   discardArmedCorrection,
@@ -29,7 +29,6 @@ import {
 import type { ScreenPms } from "./screenPms.ts";
 
 const ERROR_PANE_HANDBACK_MS = 3 * 60_000;
-const PANE_MS = 1700;
 /** A pane that asks for something stays longer. */
 const LONG_PANE_MS = 5000;
 
@@ -53,7 +52,7 @@ interface FailedWalk extends EngineWalk {
 export async function walkTodaysCharts(pms: ScreenPms, roster: Roster): Promise<Patient[]> {
   const availability = probePMSAvailability(pms.exeNameWithoutExt, pms.mockTitlePattern);
   if (availability === "none") throw new Error(pms.notRunningMessage);
-  const work = { pauseLabel: `${pms.pmsId}-walk`, echoTag: pms.echoTag, availability };
+  const work = { pauseLabel: pms.pauseLabel, echoTag: pms.echoTag, availability };
   return withPmsScreen(pms, work, async (screen) => {
     const warmup = createWarmupSequence({ setSteps: screen.showSteps });
     try {
@@ -103,7 +102,7 @@ async function readWalk(
   if (!stopped && isEmptyDayRead(schedule)) {
     log("tarnel", `${pms.resultName}: today's column is EMPTY ${day} — reporting an empty day, not a failure`);
     roster.remember(emptyDayRoster(schedule));
-    await screen.showEnd({ kind: "success", ...emptyDayPane(displayName, schedule.observedDate) }, PANE_MS);
+    await screen.showSuccess(emptyDayPane(displayName, schedule.observedDate));
     return [];
   }
 
@@ -126,7 +125,7 @@ async function readWalk(
     settleCheckedWalk(pms, screen, walk.check);
   } else {
     const pane = chartWalkSuccessPane(patients.length, schedule, displayName);
-    await screen.showEnd({ kind: "success", ...pane }, refusal ? LONG_PANE_MS : PANE_MS);
+    await screen.showSuccess(pane, refusal ? LONG_PANE_MS : undefined);
   }
   return patients;
 }
@@ -152,16 +151,12 @@ async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk)
     canRetry: true,
     ...(failed.result.cancelled && { stopped: true }),
   });
-  await screen.showEnd(pane);
-  const generation = currentOverlayGeneration();
+  const answered = screen.showFailure(pane);
   letPersonCorrect(pms, screen, failed, pane);
-
-  const answered = screen.overlay.waitForUserResponse();
   const answer = await withTimeout(answered, ERROR_PANE_HANDBACK_MS, "no answer").catch(() => "parked");
   if (answer === "retry") return;
   if (answer === "parked") {
-    const isOurs = !correctionLadderOwnsOverlay() && generation === currentOverlayGeneration();
-    if (isOurs) screen.overlay.setState({ ...pane, canRetry: false });
+    if (!correctionLadderOwnsOverlay()) screen.overlay.setState({ ...pane, canRetry: false });
     screen.leavePane(answered, "now");
   }
   throw new Error(`${headline}\n\n${detail}`);
@@ -176,10 +171,7 @@ interface FailureWords {
 
 function wordFailure(pms: ScreenPms, { result, schedule, logFolder }: FailedWalk): FailureWords {
   if (result.cancelled) {
-    return {
-      headline: "Chart sync stopped",
-      detail: "You stopped this run — it won't pick up where it left off.",
-    };
+    return { headline: "Chart sync stopped", detail: STOPPED_BY_PERSON };
   }
   if (schedule.scheduleReadRefusal) {
     return {

@@ -28,6 +28,7 @@ export const dentrix: ScreenPms = {
   accelerator: "%a",
   cedeSettleMs: 250,
   notRunningMessage: "Dentrix is not running. Start Dentrix, log in to your database, and try again.",
+  pauseLabel: "DentrixCUAAdapter",
   echoTag: "cua-dentrix",
   resultName: "Dentrix CUA result",
   outputPrefix: "corvane_dentrix_todays_charts",

@@ -28,6 +28,7 @@ export const eaglesoft: ScreenPms = {
   accelerator: "%s",
   cedeSettleMs: 250,
   notRunningMessage: "Eaglesoft is not running. Start Eaglesoft, log into your database, and try again.",
+  pauseLabel: "EaglesoftCUAAdapter",
   echoTag: "cua-eaglesoft",
   resultName: "Eaglesoft CUA result",
   outputPrefix: "corvane_eaglesoft_todays_charts",

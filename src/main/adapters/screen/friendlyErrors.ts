@@ -1,6 +1,8 @@
 import { fieldText } from "../../engine/rows/engineRow.ts";
 import type { PaneText } from "../../engine/rows/schedulePanes.ts";
 
+export const STOPPED_BY_PERSON = "You stopped this run — it won't pick up where it left off.";
+
 /** What the engine says of a walk that failed. */
 export interface FailedRead {
   detail: string;

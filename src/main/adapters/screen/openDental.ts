@@ -27,6 +27,7 @@ export const openDental: ScreenPms = {
   accelerator: null,
   cedeSettleMs: 50,
   notRunningMessage: "Open Dental is not running. Start Open Dental, log in to a database, and try again.",
+  pauseLabel: "opendental-walk",
   echoTag: "cua",
   resultName: "CUA result",
   outputPrefix: "corvane_od_todays_charts",

@@ -11,10 +11,11 @@ import { useDesktop } from "../../platform/desktop.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { DentrixCUAAdapter, EaglesoftCUAAdapter, OpenDentalCUAAdapter } from "./ScreenAdapter.ts";
 
-/** The overlay as its owner sees it: what was painted, and a person who answers. */
+/** The overlay as its owners see it: what was painted, and a person who answers. */
 const overlay = vi.hoisted(() => ({
   painted: [] as unknown[],
-  open: 0,
+  generation: 0,
+  open: false,
   watched: 0,
   answer: (_: string) => {},
 }));
@@ -27,16 +28,20 @@ vi.mock("electron", () => ({
 // The panes' seconds pass at once.
 vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
 vi.mock("../../webApp/broadcast.ts", () => ({ broadcast: vi.fn() }));
-vi.mock("../../overlay/current.ts", () => ({ currentOverlayGeneration: () => 1 }));
+vi.mock("../../overlay/current.ts", () => ({ currentOverlayGeneration: () => overlay.generation }));
 vi.mock("../../overlay/waits/corrections.ts", () => ({ correctionLadderOwnsOverlay: () => false }));
 vi.mock("../../overlay/openAutomationOverlay.ts", () => ({
   openAutomationOverlay() {
-    overlay.open += 1;
+    overlay.answer("dismiss");
+    overlay.generation += 1;
+    overlay.open = true;
+    const { generation } = overlay;
     return {
       setState: (state: unknown) => overlay.painted.push(state),
       endRun: () => {},
       destroyIfOwner() {
-        overlay.open -= 1;
+        if (generation !== overlay.generation) return false;
+        overlay.open = false;
         return true;
       },
       waitForUserResponse: () =>
@@ -90,7 +95,7 @@ beforeEach(() => {
 afterEach(() => {
   // However it ended, everything was given back.
   expect({ open: overlay.open, watched: overlay.watched, engines: inflightChildCount() }).toEqual({
-    open: 0,
+    open: false,
     watched: 0,
     engines: 0,
   });
@@ -176,9 +181,9 @@ describe("today's patients, read from the screen", () => {
     vi.useRealTimers();
     expect(await reading).toContain("The agent stopped before finishing");
     expect(painted().at(-1)).toMatchObject({ kind: "error", canRetry: false });
-    expect(overlay.open).toBe(1);
+    expect(overlay.open).toBe(true);
     overlay.answer("dismiss");
-    await vi.waitFor(() => expect(overlay.open).toBe(0));
+    await vi.waitFor(() => expect(overlay.open).toBe(false));
   });
 
   it("are not announced by a walk that was stopped, which is no success", async () => {
@@ -219,16 +224,28 @@ describe("a booking on screen", () => {
     expect(painted().at(-1)).toMatchObject({ headline: "Booked in Open Dental" });
   });
 
-  it("waits while another engine has the mouse", async () => {
-    const walk = adapter.listPatients();
-    await vi.waitFor(() => expect(inflightChildCount()).toBe(1));
+  it.each([
+    ["well", "success", "full"],
+    ["badly", "error", "grid_not_found"],
+  ] as const)("waits for a walk that has the mouse, and ends %s", async (_, end, day) => {
+    engineIs({ day });
+    const walk = adapter.listPatients().catch((error: Error) => error.message);
     const booked = adapter.bookAppointment(booking);
-    const most = vi.fn();
-    const count = setInterval(() => most(inflightChildCount()), 5);
-    expect(await walk).not.toEqual([]);
     expect(await booked).toMatchObject({ success: true });
-    clearInterval(count);
-    expect(most).not.toHaveBeenCalledWith(2);
+    const kinds = painted().map(({ kind }) => kind);
+    expect(kinds.filter((kind, at) => kind !== kinds[at - 1])).toEqual(["running", end, "running", "success"]);
+    expect(await walk).toEqual(end === "error" ? expect.stringContaining("Couldn't read") : expect.any(Array));
+  });
+
+  it("that waits is stopped together with what it waits for", async () => {
+    engineIs({ paceMs: 40 });
+    const walk = adapter.listPatients().catch((error: Error) => error.message);
+    const booked = adapter.bookAppointment(booking);
+    await vi.waitFor(() => expect(JSON.stringify(painted())).toContain("Getting started"));
+    killAllInflightChildren("user");
+    await expect(booked).rejects.toThrow("stopped before it began");
+    overlay.answer("dismiss");
+    expect(await walk).toMatch(/stopped/);
   });
 
   it("that fails leaves its pane up", async () => {
@@ -236,6 +253,6 @@ describe("a booking on screen", () => {
     expect(await adapter.bookAppointment(booking)).toEqual({ success: false, detail: "10:00 is taken" });
     expect(painted().at(-1)).toMatchObject({ headline: "Couldn't complete the booking", detail: "10:00 is taken" });
     overlay.answer("dismiss");
-    await vi.waitFor(() => expect(overlay.open).toBe(0));
+    await vi.waitFor(() => expect(overlay.open).toBe(false));
   });
 });

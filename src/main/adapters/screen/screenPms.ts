@@ -19,6 +19,8 @@ export interface ScreenPms {
   /** How long the window gets to come forward by itself before it is asked for. */
   cedeSettleMs: number;
   notRunningMessage: string;
+  /** Names the pause file of its walks. */
+  pauseLabel: string;
   /** Before the engine's lines in the log. */
   echoTag: string;
   /** What the log calls the outcome of a walk. */

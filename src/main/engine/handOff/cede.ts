@@ -31,7 +31,9 @@ export function cedeForegroundToPMS(): RestoreScreen {
   startWindow = BrowserWindow.getFocusedWindow() ?? startWindow;
 
   const staying = [windowOf("overlay"), windowOf("live-call")];
-  const leaving = liveWindows().filter((window) => window.isVisible() && !staying.includes(window));
+  // A minimised window is in nobody's way, and showing it again would bring it up over the person's work.
+  const isInTheWay = (window: BrowserWindow) => window.isVisible() && !window.isMinimized();
+  const leaving = liveWindows().filter((window) => isInTheWay(window) && !staying.includes(window));
   for (const window of leaving) window.hide();
   hidden = [...hidden, ...leaving];
 
@@ -42,10 +44,7 @@ export function cedeForegroundToPMS(): RestoreScreen {
     const worked = startWindow;
     hidden = [];
     clearRunStartNote();
-    for (const window of windows) {
-      if (window.isMinimized()) window.restore();
-      window.showInactive();
-    }
+    for (const window of windows) window.showInactive();
     if (focus && reclaim && worked && windows.includes(worked)) void reclaimForeground(worked, handOver);
   };
 }

@@ -20,13 +20,21 @@ export interface FocusResult {
 
 const NO_WINDOW: FocusResult = { ok: false, hwnd: null };
 
-/** Brings the PMS window of that title to the front and presses the accelerator in it, such as "%a" for Alt and A. */
-export function focusAndNavigatePMSWindow(titlePattern: string, accelerator: string | null): FocusResult {
+/**
+ * Brings the PMS window of that title to the front and presses the accelerator in it, such as "%a" for Alt and A. Among
+ * several, those of the named program go first: a browser may show the PMS's manual.
+ */
+export function focusAndNavigatePMSWindow(
+  titlePattern: string,
+  accelerator: string | null,
+  exeNameWithoutExt = "",
+): FocusResult {
   const matches = titleTest(titlePattern);
   if (!matches || (accelerator !== null && !chordsOf(accelerator))) return NO_WINDOW;
-  const window = desktop()
+  const windows = desktop()
     .enumVisibleTitledWindows()
-    .find((each) => each.pid !== process.pid && !isShellHost(each) && matches(each));
+    .filter((each) => each.pid !== process.pid && !isShellHost(each) && matches(each));
+  const window = windows.find((each) => programOf(each) === exeNameWithoutExt.toLowerCase()) ?? windows[0];
   if (!window) return NO_WINDOW;
   const focused = bringForward(window, "title");
   if (focused.ok && accelerator !== null) sendAccelerator(accelerator);

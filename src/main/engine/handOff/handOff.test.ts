@@ -40,6 +40,7 @@ vi.mock("electron", () => ({
 /** One of the program's own windows, as far as the hand-over asks. */
 class FakeWindow {
   shown = true;
+  minimised = false;
   destroyed = false;
   readonly handle: string;
   constructor(handle: string) {
@@ -47,7 +48,7 @@ class FakeWindow {
     electron.windows.push(this);
   }
   isVisible = () => this.shown;
-  isMinimized = () => false;
+  isMinimized = () => this.minimised;
   isDestroyed = () => this.destroyed;
   once = () => this;
   hide() {
@@ -56,6 +57,7 @@ class FakeWindow {
   }
   showInactive() {
     this.shown = true;
+    this.minimised = false;
   }
   getNativeWindowHandle() {
     const buffer = Buffer.alloc(8);
@@ -91,9 +93,10 @@ describe("the PMS window", () => {
     practice.openWindow({ title: "Open Dental", exe: "explorer.exe" });
     const pms = practice.openWindow({ title: "open dental {admin}", exe: "OpenDental.exe" });
     practice.changeWindow(pms, { minimised: true });
-    practice.openWindow({ title: "Notes" });
+    const manual = practice.openWindow({ title: "Open Dental Manual", exe: "chrome.exe" });
 
-    expect(focusAndNavigatePMSWindow(openDental, "%a")).toEqual({ ok: true, hwnd: pms });
+    expect(focusAndNavigatePMSWindow(openDental, null)).toEqual({ ok: true, hwnd: manual });
+    expect(focusAndNavigatePMSWindow(openDental, "%a", "OpenDental")).toEqual({ ok: true, hwnd: pms });
     expect(practice.chordsPressed()).toEqual([{ hwnd: pms, keys: [0x12, 0x41] }]);
     expect(peekRunFocusTargets().exes).toContain("opendental.exe");
   });
@@ -238,6 +241,13 @@ describe("handing the screen over", () => {
     restore(options);
     expect(main.shown).toBe(true);
     expect(practice.getForegroundWindow()).toBe(pms);
+  });
+
+  it("leaves a minimised window alone", () => {
+    const main = ownWindow("Corvane");
+    main.minimised = true;
+    cedeForegroundToPMS()();
+    expect(main.minimised).toBe(true);
   });
 
   it("twice leaves it to the second run to show what the first one hid", () => {

@@ -1,5 +1,6 @@
 import type { Patient, PatientsSummary } from "../../../shared/patients.ts";
 import type { Appointment } from "../../../shared/schedule.ts";
+import { localDay } from "../../base/localDay.ts";
 import type { ParsedSchedule } from "./scheduleSidecar.ts";
 
 /** What an on-screen adapter remembers of today. Replaced whole, never changed in place. */
@@ -12,6 +13,8 @@ export interface RosterCache {
   fetchedAtMs: number;
   /** When the patients were read: a schedule sync brings appointments alone. 0 before the first walk. */
   patientsAtMs: number;
+  /** The walk was stopped: there are more patients than these. */
+  partial?: boolean;
 }
 
 /** How long an on-screen adapter answers from what it remembers. */
@@ -85,16 +88,20 @@ interface WalkRead {
 /** What to remember after a walk. One that was stopped never takes the place of a fuller list. */
 export function rosterAfterWalk(
   prior: RosterCache | null,
-  { patients, schedule, stopped }: WalkRead,
+  { patients: read, schedule, stopped }: WalkRead,
   cacheTtlMs: number,
 ): RosterCache {
-  const known = prior ?? { patients: [], patientsAtMs: 0 };
-  const keepsPatients = patients.length === 0 || (stopped && known.patients.length > patients.length);
+  const known = prior ?? { patients: [], patientsAtMs: 0, partial: false };
+  const keepsKnown = read.length === 0 || (stopped && known.patients.length > read.length);
+  const { patients, patientsAtMs, partial } = keepsKnown
+    ? known
+    : { patients: read, patientsAtMs: Date.now(), partial: stopped };
   return {
     ...scheduleForCache(schedule, prior, cacheTtlMs, stopped),
     fetchedAtMs: Date.now(),
-    patients: keepsPatients ? known.patients : patients,
-    patientsAtMs: keepsPatients ? known.patientsAtMs : Date.now(),
+    patients,
+    patientsAtMs,
+    partial,
   };
 }
 
@@ -111,8 +118,8 @@ export function scheduleForCache(
   return { appointments, observedDate };
 }
 
-/** A clock that was set back makes no old list new. */
+/** A clock that was set back makes no old list new, and at midnight today's list becomes yesterday's. */
 function isFresh(readAtMs: number, cacheTtlMs: number): boolean {
   const ageMs = Date.now() - readAtMs;
-  return ageMs >= 0 && ageMs < cacheTtlMs;
+  return ageMs >= 0 && ageMs < cacheTtlMs && localDay(readAtMs) === localDay();
 }

@@ -161,11 +161,13 @@ describe("the roster that an adapter remembers", () => {
     patientsAtMs: Date.now() - ageMs,
   });
 
-  it("answers for its patients until it is an hour old", () => {
+  it("answers for its patients until it is an hour old, or midnight", () => {
     expect(findPatientInCache(remembered(HOUR - 1), HOUR, "7")).toBe(patients[7]);
     expect(findPatientInCache(remembered(HOUR), HOUR, "7")).toBeNull();
     expect(findPatientInCache({ ...remembered(0), patientsAtMs: 0 }, HOUR, "7")).toBeNull();
     expect(summarizePatientsFromCache(remembered(HOUR), HOUR, 5)).toMatchObject({ reason: "cold-cache", sample: [] });
+    vi.setSystemTime(new Date(2026, 0, 6, 0, 5));
+    expect(findPatientInCache(remembered(HOUR / 4), HOUR, "7")).toBeNull();
   });
 
   it.each([
@@ -195,7 +197,10 @@ describe("the roster that an adapter remembers", () => {
     const stopped = rosterAfterWalk(before, { ...read, stopped: true }, HOUR);
     expect([stopped.patients.length, stopped.appointments.length]).toEqual([30, 1]);
     expect(stopped.patientsAtMs).toBe(before.patientsAtMs);
-    expect(rosterAfterWalk(null, { ...read, stopped: true }, HOUR).patients).toHaveLength(3);
+    expect(rosterAfterWalk(null, { ...read, stopped: true }, HOUR)).toMatchObject({
+      patients: read.patients,
+      partial: true,
+    });
     expect(rosterAfterWalk(before, { ...read, stopped: false }, HOUR)).toMatchObject({
       patients: read.patients,
       patientsAtMs: Date.now(),
