@@ -35,19 +35,18 @@ export async function listPatients(database: Database): Promise<Patient[]> {
   return rows.map(rowToPatient);
 }
 
-/** "%" and "_" in the query stay wildcards. */
+/** By any part of the whole name. "%" and "_" in the query stay wildcards; a letter that the database lacks finds nobody. */
 export async function searchPatients(
   database: Database,
   query: string,
   { dob, limit = 25 }: { dob?: string; limit?: number } = {},
 ): Promise<PatientSummary[]> {
-  const pattern = `%${query}%`;
   const born: Value[] = dob ? [dob] : [];
   const rows = await database.rows<Pick<PatientRow, "PatNum" | "FName" | "LName" | "Birthdate">>(
     `SELECT PatNum, FName, LName, Birthdate FROM patient
-     WHERE (LName LIKE ? OR FName LIKE ? OR CONCAT(FName, ' ', LName) LIKE ?) ${dob ? "AND Birthdate = ?" : ""}
+     WHERE CONVERT(CONCAT_WS(' ', FName, LName) USING utf8mb4) LIKE ? ${dob ? "AND Birthdate = ?" : ""}
      ORDER BY LName, FName LIMIT ?`,
-    [pattern, pattern, pattern, ...born, limit],
+    [`%${query}%`, ...born, limit],
   );
   return rows.map(rowToPatientSummary);
 }

@@ -132,19 +132,18 @@ function wordsOf({ descript, abbrDesc }: ProcedureCodeInfo): string {
   return `${descript} ${abbrDesc}`;
 }
 
-/** What a denture is one of. Practices in Quebec name their codes in French. */
-const EITHER_OR = [
+/** Two kinds of denture each. Practices in Quebec name their codes in French. */
+const DENTURE_PAIRS = [
   [/maxill|upper|sup[ée]rieur/i, /mandib|lower|inf[ée]rieur/i],
   [/compl[eè]t|full/i, /partial|partiel/i],
 ] as const;
 
 /** Whether a code names the other jaw, or a complete denture for a partial one. It may well leave both open. */
 function saysOtherwise(charted: string, code: string): boolean {
-  return EITHER_OR.some((pair) =>
-    [pair, pair.toReversed()].some(
-      ([one, other]) => one?.test(charted) && !other?.test(charted) && other?.test(code) && !one.test(code),
-    ),
-  );
+  return DENTURE_PAIRS.some(([one, other]) => {
+    const named = (text: string) => Number(one.test(text)) - Number(other.test(text));
+    return named(charted) * named(code) === -1;
+  });
 }
 
 function toothClass({ isAnterior, isPremolar }: ResolveContext): RegExp {
