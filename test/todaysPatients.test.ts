@@ -11,8 +11,12 @@ const pictures = join(import.meta.dirname, "../build/pictures");
 let program: Program;
 let webApp: Page;
 
-/** Keeps what the person sees at this moment. */
-async function keepPicture(name: string): Promise<void> {
+/** Keeps what the person sees once the page that has just changed has come to rest. */
+async function keepPicture(name: string, page = webApp): Promise<void> {
+  await page.evaluate(() => {
+    const moving = document.getAnimations().filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity);
+    return Promise.allSettled(moving.map(({ finished }) => finished));
+  });
   mkdirSync(pictures, { recursive: true });
   writeFileSync(join(pictures, `patients-${name}.png`), await program.picture("screen"));
 }
@@ -25,6 +29,7 @@ async function readPatients(): Promise<Page> {
   await webApp.getByText("Read today's patients").click();
   const overlay = await program.page("overlay");
   await program.until("the first chart", async () => /Amélie Tremblay is next/.test(program.output));
+  await program.until("the overlay on screen", async () => (await program.window("overlay")).visible);
   expect((await program.window("main")).visible).toBe(false);
   return overlay;
 }
@@ -64,8 +69,7 @@ afterAll(() => program.stop());
 describe("a receptionist reads today's patients from the screen", { timeout: 60_000 }, () => {
   it("watches the agent, and has them", async () => {
     await keepPicture("1-before");
-    await readPatients();
-    await keepPicture("2-reading");
+    await keepPicture("2-reading", await readPatients());
     await webApp.getByText("3 patients, 10 visits today.").waitFor();
     await keepPicture("3-read");
     expect(await webApp.getByRole("row").nth(1).innerText()).toMatch(/Amélie Tremblay\s+1984-03-12/);
@@ -80,7 +84,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
       .getByText(/paused/i)
       .first()
       .waitFor();
-    await keepPicture("4-paused");
+    await keepPicture("4-paused", overlay);
     await program.said(/\[agentic\] resumed/);
     await webApp.getByText("3 patients, 10 visits today.").waitFor();
     await everythingIsBack();
@@ -90,7 +94,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     engineIs({ patientsFirst: 10 });
     const overlay = await readPatients();
     await actUntil({ kind: "key", keycode: 1 }, () => overlay.getByText("You stopped this run").isVisible());
-    await keepPicture("5-stopped");
+    await keepPicture("5-stopped", overlay);
     expect(program.leftRunning().filter((command) => command.includes("corvane_cua"))).toEqual([]);
     await overlay.getByRole("button", { name: "Dismiss" }).click();
     await webApp.getByText("Chart sync stopped").waitFor();
@@ -102,7 +106,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     await webApp.getByText("Read today's patients").click();
     const overlay = await program.page("overlay");
     await overlay.getByText("UI didn't match what the agent expected").waitFor();
-    await keepPicture("6-stuck");
+    await keepPicture("6-stuck", overlay);
     engineIs({});
     await overlay.getByRole("button", { name: "Try Again" }).click();
     await webApp.getByText("3 patients, 10 visits today.").waitFor();

@@ -13,8 +13,21 @@ const BOOKING_TIMEOUT_MS = 12 * 60_000;
 
 export type ScreenBooking = Omit<BookingRequest, "adapterId" | "dob">;
 
-/** Books one appointment in the practice software's own schedule. Answers the engine's verdict, also a bad one. */
-export async function bookOnScreen(pms: ScreenPms, booking: ScreenBooking): Promise<BookingResult> {
+const underWay = new Map<string, Promise<BookingResult>>();
+
+/**
+ * Books one appointment in the practice software's own schedule. Answers the engine's verdict, also a bad one. The same
+ * booking asked for twice at a time is one appointment.
+ */
+export function bookOnScreen(pms: ScreenPms, booking: ScreenBooking): Promise<BookingResult> {
+  const { idempotencyKey: _, ...visit } = booking;
+  const key = JSON.stringify([pms.pmsId, visit]);
+  const booked = underWay.get(key) ?? book(pms, booking).finally(() => underWay.delete(key));
+  underWay.set(key, booked);
+  return booked;
+}
+
+async function book(pms: ScreenPms, booking: ScreenBooking): Promise<BookingResult> {
   const { displayName } = pms.descriptor;
   const availability = probePMSAvailability(pms.exeNameWithoutExt, pms.mockTitlePattern);
   if (availability === "none") {

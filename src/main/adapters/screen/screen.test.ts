@@ -214,14 +214,13 @@ describe("today's patients, read from the screen", () => {
 describe("a booking on screen", () => {
   const booking = { patientId: "101", patientName: "Amélie Tremblay", time: "10:00", provider: "Dr. Roy" };
 
-  it("answers the engine's verdict and shows it", async () => {
-    expect(await adapter.bookAppointment(booking)).toEqual({
-      success: true,
-      detail: "Booked at 10:00.",
-      apptId: expect.any(String),
-    });
+  it("answers the engine's verdict and shows it, once for a button that is pressed twice", async () => {
+    const pressedTwice = ["a", "b"].map((idempotencyKey) => adapter.bookAppointment({ ...booking, idempotencyKey }));
+    const [booked, again] = await Promise.all(pressedTwice);
+    expect(booked).toEqual({ success: true, detail: "Booked at 10:00.", apptId: expect.any(String) });
+    expect(again).toBe(booked);
     expect((painted()[0] as RunningState).steps[0]?.title).toBe("Booking Amélie Tremblay at 10:00 with Dr. Roy");
-    expect(painted().at(-1)).toMatchObject({ headline: "Booked in Open Dental" });
+    expect(painted().filter(({ kind }) => kind === "success")).toMatchObject([{ headline: "Booked in Open Dental" }]);
   });
 
   it.each([
