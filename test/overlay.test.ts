@@ -1,23 +1,30 @@
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { wish } from "../dev/practice/engine/wishes.ts";
+import { type EngineWishes, wish } from "../dev/practice/engine/wishes.ts";
 import { sitDown } from "./personAtDesk.ts";
-import { type Program, startProgram } from "./program.ts";
+import { crash, type Program, startProgram } from "./program.ts";
 
 const engines = (program: Program) => program.leftRunning().filter((command) => command.includes("corvane_cua.cli"));
 const hasOverlay = async (program: Program) => (await program.desk()).windows.some(({ name }) => name === "overlay");
+
+async function readTodaysPatients(program: Program, wishes: EngineWishes): Promise<Page> {
+  const desktop = await program.desktop();
+  await desktop.openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });
+  wish(join(program.home, "engine"), wishes);
+  const page = await program.page("main");
+  await page.getByLabel("Practice software").selectOption("open-dental-cua");
+  await page.getByRole("button", { name: "Read today's patients" }).click();
+  return page;
+}
 
 test("a run on screen rests for the person, ends at their Esc and leaves the overlay to the next", {
   timeout: 90_000,
 }, async () => {
   await using person = await sitDown();
   await using program = await startProgram({ env: { DISPLAY: person.display } });
-  const desktop = await program.desktop();
-  await desktop.openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });
-  wish(join(program.home, "engine"), { paceMs: 500 });
-  const page = await program.page("main");
-  await page.getByLabel("Practice software").selectOption("open-dental-cua");
-  await page.getByRole("button", { name: "Read today's patients" }).click();
+  const page = await readTodaysPatients(program, { paceMs: 500 });
 
   const overlay = await program.page("overlay");
   await overlay
@@ -59,4 +66,29 @@ test("a run on screen rests for the person, ends at their Esc and leaves the ove
   await program.until("the end of the booking", async () => !(await hasOverlay(program)));
   expect(await program.quit()).toBe(0);
   expect(program.leftRunning()).toEqual([]);
+});
+
+test("a run can be stopped after its overlay has crashed, and its last pane stays on a display that is there", {
+  timeout: 90_000,
+}, async () => {
+  await using person = await sitDown();
+  await using program = await startProgram({ env: { DISPLAY: person.display } });
+  await readTodaysPatients(program, { trouble: "hangs" });
+  const overlay = await program.page("overlay");
+  await program.until("the engine", async () => engines(program).length > 0);
+  await overlay.evaluate(() => window.corvaneTarnel?.setOverlayMouseInteractive(true));
+  expect((await program.window("overlay")).clickThrough).toBe(false);
+  await crash(overlay);
+  const revived = await program.page("overlay");
+  await revived.getByText("Corvane is working with your PMS").waitFor();
+  await program.until("the overlay", async () => (await program.window("overlay")).visible);
+  expect((await program.window("overlay")).clickThrough).toBe(true);
+
+  person.does("key", "Escape");
+  await revived.getByText("You stopped this run").waitFor();
+  const laptop = { x: 0, y: 0, width: 1280, height: 720 };
+  await program.order({ displays: [{ bounds: laptop }] });
+  await program.until("its place on the display that is left", async () => {
+    return isDeepStrictEqual((await program.window("overlay")).bounds, laptop);
+  });
 });

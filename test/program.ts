@@ -259,6 +259,13 @@ export class Program {
   }
 }
 
+export async function crash(page: Page): Promise<void> {
+  const line = await page.context().newCDPSession(page);
+  const crashed = page.waitForEvent("crash");
+  line.send("Page.crash").catch(() => {});
+  await crashed;
+}
+
 function prepare(home: string, { agreed = true, settings }: Wishes): void {
   mkdirSync(join(home, "temp"), { recursive: true });
   makeEngineHome(join(home, "engine"));

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
 import { startWebApp } from "../dev/practice/webApp/server.ts";
-import { type Program, startProgram } from "./program.ts";
+import { crash, type Program, startProgram } from "./program.ts";
 
 const settingsOf = (program: Program) => JSON.parse(readFileSync(join(program.userData, "settings.json"), "utf8"));
 
@@ -16,13 +16,6 @@ const refusal = (page: Page, call: () => Promise<unknown>) =>
     () => "answered",
     (error: Error) => error.message,
   );
-
-async function crash(page: Page): Promise<void> {
-  const line = await page.context().newCDPSession(page);
-  const crashed = page.waitForEvent("crash");
-  line.send("Page.crash").catch(() => {});
-  await crashed;
-}
 
 describe("the agreement", () => {
   it("comes before everything else, and is asked for once", async () => {

@@ -48,6 +48,7 @@ vi.mock("electron", async () => {
     webContents = Object.assign(new EventEmitter(), {
       isLoading: () => false,
       isLoadingMainFrame: () => false,
+      isCrashed: () => false,
       send: (...message: unknown[]) => this.sent.push(message),
       focus: () => {},
     });

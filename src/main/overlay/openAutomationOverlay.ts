@@ -6,10 +6,11 @@ import { nativeHandle } from "../platform/ownWindow.ts";
 import { openOwnPage } from "../webApp/programWindow.ts";
 import { forgetOverlayWindow, liveOverlayWindow, nextOverlayGeneration, overlay } from "./current.ts";
 import { createOwnerHandle, type OverlayHandle } from "./ownerHandle.ts";
+import { keepPageAlive } from "./page.ts";
 import { forgetProgress } from "./progress.ts";
 import { flushHudMotionFallback, noteOverlayConsoleLine } from "./trace/consoleLines.ts";
 import { dropPendingHudLines } from "./trace/hudTrace.ts";
-import { OVERLAY_TOP_LEVEL, stopZOrderGuard } from "./window/aboveTaskbar.ts";
+import { OVERLAY_TOP_LEVEL, stopGuardingPlace } from "./window/aboveTaskbar.ts";
 import { chromeBounds, setWindowBounds } from "./window/bounds.ts";
 import { forgetOverlayGrow } from "./window/cardMoves.ts";
 import { takeKeyboardBack } from "./window/keyboard.ts";
@@ -82,6 +83,7 @@ function createWindow(): BrowserWindow {
   window.setAlwaysOnTop(true, OVERLAY_TOP_LEVEL);
   // Creation may have cut a window as large as the display down to the work area.
   if (overlay.chrome === "agent") setWindowBounds(window, bounds);
+  keepPageAlive(window);
   window.on("page-title-updated", (event) => event.preventDefault());
   window.webContents.on("console-message", ({ message }) => noteOverlayConsoleLine(window, message));
   desktop().disableTransitions(nativeHandle(window));
@@ -95,7 +97,7 @@ function forgetClosed(window: BrowserWindow): void {
   dropReveal(window);
   flushHudMotionFallback();
   if (liveOverlayWindow()) return;
-  stopZOrderGuard();
+  stopGuardingPlace();
   dropPendingHudLines();
   forgetOverlayWindow();
   forgetProgress();

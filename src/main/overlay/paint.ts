@@ -1,8 +1,9 @@
 import type { BrowserWindow } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import type { OverlayState, QuestionState } from "../../shared/overlayState.ts";
-import { sendTo, sendWhenLoaded } from "../webApp/broadcast.ts";
+import { sendTo } from "../webApp/broadcast.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlay, overlayIsAgentChrome } from "./current.ts";
+import { showOnPage } from "./page.ts";
 import { clearProgressLine, type ProgressLine } from "./progress.ts";
 import { canTeachLiveRun } from "./waits/teach.ts";
 import { rehomeAgentChrome } from "./window/bounds.ts";
@@ -79,5 +80,5 @@ function withoutPms(state: OverlayState): OverlayState {
 }
 
 function send(window: BrowserWindow, state: OverlayState): void {
-  sendWhenLoaded(window, IPC.EVENT_AUTOMATION_STATE, { ...state, chrome: overlay.chrome, glass: "frost" });
+  showOnPage(window, IPC.EVENT_AUTOMATION_STATE, { ...state, chrome: overlay.chrome, glass: "frost" });
 }

@@ -2,8 +2,8 @@ import type { BrowserWindow } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import type { OverlayState } from "../../shared/overlayState.ts";
 import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud.ts";
-import { sendWhenLoaded } from "../webApp/broadcast.ts";
 import { currentOverlayGeneration, overlayIsAgentChrome } from "./current.ts";
+import { showOnPage } from "./page.ts";
 import { windowWorkAreaInsets } from "./window/bounds.ts";
 
 /** The progress line at the bottom of the screen, as one owner's run feeds it. */
@@ -38,7 +38,7 @@ export function startProgressLine(window: BrowserWindow): ProgressLine {
     if (text === sent) return;
     sent = text;
     pageHoldsView = true;
-    sendWhenLoaded(window, IPC.EVENT_AUTOMATION_PROGRESS, payload);
+    showOnPage(window, IPC.EVENT_AUTOMATION_PROGRESS, payload);
   }
 
   current = {
@@ -65,7 +65,7 @@ export function startProgressLine(window: BrowserWindow): ProgressLine {
 export function clearProgressLine(window: BrowserWindow): void {
   if (!pageHoldsView || !overlayIsAgentChrome()) return;
   pageHoldsView = false;
-  sendWhenLoaded(window, IPC.EVENT_AUTOMATION_PROGRESS, null);
+  showOnPage(window, IPC.EVENT_AUTOMATION_PROGRESS, null);
 }
 
 /** The window is gone, and its page with it. */

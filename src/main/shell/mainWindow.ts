@@ -3,13 +3,13 @@ import { IPC } from "../../shared/channels/index.ts";
 import type { NavState } from "../../shared/channels/program.ts";
 import { log } from "../base/log.ts";
 import { sendTo } from "../webApp/broadcast.ts";
+import { whenPageCrashes } from "../webApp/crashedPage.ts";
 import { appTargetBase } from "../webApp/origin.ts";
 import { noteSelfRefocus } from "../webApp/presence.ts";
 import { openWindow, showOwnPage } from "../webApp/programWindow.ts";
 import { getMainAppWindow } from "../webApp/windows.ts";
 
 const LOAD_ABORTED = -3;
-const CRASHED_AGAIN_MS = 60_000;
 
 /** Opens the window that hosts the web app, and doesn't wait for its page. */
 export function createMainWindow(start: "normal" | "minimized" | "maximized" = "normal"): BrowserWindow {
@@ -35,7 +35,11 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
     log("main-window", `the web app did not load: ${reason}`);
     showOwnPage(window, "unreachable", { to: address });
   });
-  reviveCrashedPage(window);
+  // It comes back where it was; if that ends it again, it takes a pause.
+  whenPageCrashes(window, "main-window", (again) => {
+    if (again) showOwnPage(window, "unreachable", { to: appTargetBase(), crashed: "yes" });
+    else load(window, page.getURL());
+  });
   loadWebApp(window);
   return window;
 }
@@ -48,25 +52,6 @@ export function loadWebApp(window = getMainAppWindow()): void {
 function load(window: BrowserWindow, address: string): void {
   // A failed load is told by did-fail-load.
   window.loadURL(address).catch(() => {});
-}
-
-/** Without its process a page is a white window. It comes back where it was; if that ends it again, it takes a pause. */
-function reviveCrashedPage(window: BrowserWindow): void {
-  const page = window.webContents;
-  let crashedAt = Number.NEGATIVE_INFINITY;
-  page.on("render-process-gone", (_event, { reason }) => {
-    if (reason === "clean-exit") return;
-    log("main-window", `the page's process is gone: ${reason}`);
-    const now = performance.now();
-    const again = now - crashedAt < CRASHED_AGAIN_MS;
-    crashedAt = now;
-    // The shell is still clearing the old process away.
-    setImmediate(() => {
-      if (window.isDestroyed()) return;
-      if (again) showOwnPage(window, "unreachable", { to: appTargetBase(), crashed: "yes" });
-      else load(window, page.getURL());
-    });
-  });
 }
 
 export function navState(page: WebContents): NavState {

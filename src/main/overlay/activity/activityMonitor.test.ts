@@ -109,6 +109,18 @@ it("stops the run 400 ms after a person's Esc, once, unless the engine was about
   expect(told.filter((each) => each === "escape")).toHaveLength(1);
 });
 
+it("hears the person again when the engine hangs in the middle of its input", () => {
+  monitor.setInputFlightActive(true);
+  vi.advanceTimersByTime(20_000);
+  monitor.setInputFlightActive(true);
+  desktop.personActs(ESC);
+  vi.advanceTimersByTime(30_000);
+  expect(told).toEqual([]);
+  desktop.personActs(ESC);
+  vi.advanceTimersByTime(400);
+  expect(cancelAutomationByUser).toHaveBeenCalledOnce();
+});
+
 it("lets a paused run go on when it is stopped, and is silent afterwards", () => {
   start({ showPausedBanner: false });
   desktop.personActs({ kind: "wheel" });

@@ -12,6 +12,7 @@ import { createEscStop } from "./escStop.ts";
 const RESUME_AFTER_MS = 3000;
 const PUSH_THROTTLE_MS = 250;
 const FLIGHT_GRACE_MS = 250;
+const FLIGHT_LOST_MS = 30_000;
 const FLIGHT_RETRO_CANCEL_MS = 1000;
 const STILL_MOVE_PX = 2;
 const HUMAN_ACTIVITY_MIN_EVENTS = 2;
@@ -51,7 +52,7 @@ export function startUserActivityMonitor(
   let paintedAtMs = 0;
   let flights = 0;
   let inFlight = false;
-  let graceTimer: NodeJS.Timeout | undefined;
+  let landing: NodeJS.Timeout | undefined;
   let flightEndedAtMs: number | null = null;
   let humanActionsAtMs: number[] = [];
   let pointer: Point = pointerNow();
@@ -100,7 +101,9 @@ export function startUserActivityMonitor(
 
   function startFlight(): void {
     flights += 1;
-    clearTimeout(graceTimer);
+    clearTimeout(landing);
+    // An engine that hangs never tells the end, and the person must still get through to the overlay, and to Esc.
+    landing = setTimeout(landed, FLIGHT_LOST_MS);
     inFlight = true;
     escStop.flightStarted();
     // The engine tells of its input a little late: what was just taken for a person's was its own.
@@ -117,11 +120,12 @@ export function startUserActivityMonitor(
     flights = Math.max(0, flights - 1);
     if (flights > 0) return;
     flightEndedAtMs = Date.now();
-    clearTimeout(graceTimer);
-    graceTimer = setTimeout(landed, FLIGHT_GRACE_MS);
+    clearTimeout(landing);
+    landing = setTimeout(landed, FLIGHT_GRACE_MS);
   }
 
   function landed(): void {
+    flights = 0;
     inFlight = false;
     setOverlayClickThroughLock(false);
   }
@@ -163,7 +167,7 @@ export function startUserActivityMonitor(
       stopHearing?.();
       escStop.stop();
       clearTimeout(resumeTimer);
-      clearTimeout(graceTimer);
+      clearTimeout(landing);
       if (pausedAtMs !== null) callHook("pause", hooks.onResume);
       landed();
       if (counts.pauses > 0 || counts.still > 0) {

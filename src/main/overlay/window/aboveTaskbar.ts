@@ -2,7 +2,7 @@ import { every } from "../../base/timing.ts";
 import { nativeHandle } from "../../platform/ownWindow.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlayIsAgentChrome } from "../current.ts";
 import { hudTrace } from "../trace/hudTrace.ts";
-import { physicalBounds } from "./bounds.ts";
+import { keepOnDisplay, physicalBounds } from "./bounds.ts";
 import { personIsAtOverlay } from "./clickThrough.ts";
 import { placeJustAbove, shouldRaise, zOrderNow } from "./zOrder.ts";
 
@@ -14,15 +14,17 @@ let stopGuard: (() => void) | null = null;
 /** What was already told of the current owner's window. */
 let told = { generation: -1, raises: 0, held: false };
 
-/** Keeps the agent chrome above the taskbar for as long as its window is there. */
-export function guardZOrder(): void {
+/** Keeps the agent chrome over its whole display, and above the taskbar, for as long as its window is there. */
+export function guardPlace(): void {
   stopGuard ??= every(OVERLAY_Z_CHECK_MS, () => {
-    if (liveOverlayWindow()) keepOverlayAboveTaskbar("tick");
-    else stopZOrderGuard();
+    const window = liveOverlayWindow();
+    if (!window) return stopGuardingPlace();
+    if (overlayIsAgentChrome()) keepOnDisplay(window);
+    keepOverlayAboveTaskbar("tick");
   });
 }
 
-export function stopZOrderGuard(): void {
+export function stopGuardingPlace(): void {
   stopGuard?.();
   stopGuard = null;
 }

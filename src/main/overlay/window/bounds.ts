@@ -1,5 +1,5 @@
 import { type BrowserWindow, type Display, type Rectangle, screen } from "electron";
-import { type WorkAreaInsets, workAreaInsets } from "../../../shared/chromeGeometry.ts";
+import { rectCovers, type WorkAreaInsets, workAreaInsets } from "../../../shared/chromeGeometry.ts";
 import type { OverlayChrome } from "../../../shared/overlayState.ts";
 
 export const OVERLAY_WIDTH = 690;
@@ -21,8 +21,12 @@ export function setWindowBounds(window: BrowserWindow, bounds: Rectangle): void 
 
 /** Lets the agent chrome follow the pointer to another display. */
 export function rehomeAgentChrome(window: BrowserWindow): void {
-  const home = chromeBounds("agent");
-  if (!sameBounds(window.getBounds(), home)) setWindowBounds(window, home);
+  cover(window, displayAtPointer());
+}
+
+/** The agent chrome's display may be unplugged or get another size, also while the run rests or asks something. */
+export function keepOnDisplay(window: BrowserWindow): void {
+  cover(window, screen.getDisplayMatching(window.getBounds()));
 }
 
 /** Where the window lies in physical screen pixels; only Windows tells these apart from its own. */
@@ -46,6 +50,10 @@ function cardBounds(workArea: Rectangle): Rectangle {
   };
 }
 
+function cover(window: BrowserWindow, { bounds }: Display): void {
+  if (!sameBounds(window.getBounds(), bounds)) setWindowBounds(window, bounds);
+}
+
 function displayAtPointer(): Display {
   try {
     return screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
@@ -54,6 +62,7 @@ function displayAtPointer(): Display {
   }
 }
 
+/** On scaled displays Windows rounds to its own pixels, so a window never gets some bounds exactly. */
 function sameBounds(a: Rectangle, b: Rectangle): boolean {
-  return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
+  return rectCovers(a, b) && rectCovers(b, a);
 }

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
 import { sendWhenLoaded } from "../../webApp/broadcast.ts";
-import { guardZOrder, keepOverlayAboveTaskbar } from "./aboveTaskbar.ts";
+import { guardPlace, keepOverlayAboveTaskbar } from "./aboveTaskbar.ts";
 import { keepOutOfCaptures } from "./captures.ts";
 import { armClickThrough } from "./clickThrough.ts";
 
@@ -12,6 +12,6 @@ export function showOverlayWindow(window: BrowserWindow, how: "show" | "inactive
   armClickThrough(window);
   keepOutOfCaptures(window);
   keepOverlayAboveTaskbar("show");
-  guardZOrder();
+  guardPlace();
   sendWhenLoaded(window, IPC.EVENT_OVERLAY_SHOWN, undefined);
 }

@@ -1,0 +1,23 @@
+import type { BrowserWindow } from "electron";
+import { log } from "../base/log.ts";
+
+const CRASHED_AGAIN_MS = 60_000;
+
+/**
+ * Without its process a page is an empty window. Asks for it to be loaded anew, and tells when that has just been tried:
+ * a page that ends its process every time must not do so for ever.
+ */
+export function whenPageCrashes(window: BrowserWindow, logTag: string, revive: (again: boolean) => void): void {
+  let crashedAt = Number.NEGATIVE_INFINITY;
+  window.webContents.on("render-process-gone", (_event, { reason }) => {
+    if (reason === "clean-exit") return;
+    log(logTag, `the page's process is gone: ${reason}`);
+    const now = performance.now();
+    const again = now - crashedAt < CRASHED_AGAIN_MS;
+    crashedAt = now;
+    // The shell is still clearing the old process away.
+    setImmediate(() => {
+      if (!window.isDestroyed()) revive(again);
+    });
+  });
+}
