@@ -8,7 +8,10 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 
 /** Programs from Debian's packages that stand in for the clinic's workstation. */
 const PROGRAMS = [
-  { command: "chromium", package: "chromium" },
+  // Without a display the one without windows is smaller, and starts in less than half the time.
+  process.env.DISPLAY
+    ? { command: "chromium", package: "chromium" }
+    : { command: "chromium-headless-shell", package: "chromium-headless-shell" },
   { command: "mariadbd", package: "mariadb-server" },
   { command: "Xvfb", package: "xvfb" },
   { command: "xdotool", package: "xdotool" },

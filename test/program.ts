@@ -29,6 +29,8 @@ interface Wishes {
   settings?: Settings;
   /** The database whose login the practice's page saves in the program. */
   database?: DatabaseLogin;
+  /** A WAV file for the microphone to hear over and over. Without one the workstation has no microphone. */
+  microphone?: string;
   arguments?: string[];
   /** Where another program lies that is to start in Tarnel's place. */
   folder?: string;
@@ -90,6 +92,7 @@ export class Program {
         TARNEL_PRACTICE_DESKTOP: join(home, "desktop"),
         TARNEL_TARGET_URL: webApp.origin,
         [name]: value,
+        ...(wishes.microphone && { TARNEL_MICROPHONE: wishes.microphone }),
         ...wishes.env,
       },
     });

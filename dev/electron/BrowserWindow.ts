@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { app } from "./App.ts";
-import { haveDisplay } from "./chromium/browser.ts";
 import type { OpenedPage } from "./chromium/Page.ts";
+import { haveDisplay } from "./chromium/program.ts";
 import { Frame } from "./Frame.ts";
 import { openWindows } from "./openWindows.ts";
 import { preventable } from "./preventable.ts";
@@ -447,6 +447,8 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
   #followPage(): void {
     const page = this.webContents;
     page.once("destroyed", () => this.#closed());
+    // A person works in the window that has the focus.
+    page.prependListener("input", () => this.focus());
     page.once("dom-ready", () => this.emit("ready-to-show"));
     page.on("page-title-updated", (event: Electron.Event, title: string) => {
       this.emit("page-title-updated", event, title, true);

@@ -1,6 +1,6 @@
 import { app } from "./App.ts";
 import { BrowserWindow } from "./BrowserWindow.ts";
-import type { Key } from "./PageMessages.ts";
+import type { Input, Key } from "./PageMessages.ts";
 import type { WebContents } from "./WebContents.ts";
 
 type Options = Electron.MenuItemConstructorOptions;
@@ -76,8 +76,9 @@ export class MenuItem implements Pick<Electron.MenuItem, "label" | "visible" | "
 let applicationMenu: Menu | null = null;
 
 app.on("web-contents-created", (_, page: WebContents) => {
-  page.on("key", (key: Key) => {
-    const item = applicationMenu?.all().find(({ accelerator }) => accelerator && isPressed(accelerator, key));
+  page.on("input", (input: Input) => {
+    if (input.kind !== "key") return;
+    const item = applicationMenu?.all().find(({ accelerator }) => accelerator && isPressed(accelerator, input));
     item?.click();
   });
 });

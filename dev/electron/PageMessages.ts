@@ -1,25 +1,34 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "./chromium/Page.ts";
-import { ipcMain } from "./ipcMain.ts";
+import { IpcMain, ipcMain } from "./ipcMain.ts";
 import { fromBrowser, originOf } from "./ownSchemes.ts";
 import type { FromPage, ToPage } from "./page/pageApi.ts";
 import { API_WORLD, apiWorldScript, FROM_MAIN, pageWorldScript, TO_MAIN, wire } from "./page/scripts.ts";
 import { preventable } from "./preventable.ts";
 
+/** What a person does in a page. */
+export type Input = Extract<FromPage, { kind: "key" | "press" }>;
 export type Key = Extract<FromPage, { kind: "key" }>;
 
 /** The messages between the main process and the page API of one page. */
 export class PageMessages {
+  /** Hears this page alone, and before the program-wide one. */
+  readonly ipc = new IpcMain();
   #page: Page;
   #sender: Electron.WebContents;
-  #onKey: (key: Key) => void;
+  #onInput: (input: Input) => void;
   /** The API world of the document that the page shows now. */
   #world: number | null = null;
 
-  constructor(page: Page, sender: Electron.WebContents, options: Electron.WebPreferences, onKey: (key: Key) => void) {
+  constructor(
+    page: Page,
+    sender: Electron.WebContents,
+    options: Electron.WebPreferences,
+    onInput: (input: Input) => void,
+  ) {
     this.#page = page;
     this.#sender = sender;
-    this.#onKey = onKey;
+    this.#onInput = onInput;
 
     void page.opened.then(
       ({ targetId }) => {
@@ -64,8 +73,8 @@ export class PageMessages {
   }
 
   #take(message: FromPage, world: number): void {
-    if (message.kind === "key") {
-      this.#onKey(message);
+    if (message.kind === "key" || message.kind === "press") {
+      this.#onInput(message);
       return;
     }
     const { channel, values } = message;
@@ -79,11 +88,13 @@ export class PageMessages {
       reply: (to: string, ...answer: unknown[]) => this.#post({ kind: "event", channel: to, values: answer }, world),
     });
     if (message.kind === "send") {
+      this.ipc.emit(channel, event, ...values);
       ipcMain.emit(channel, event, ...values);
       return;
     }
     const { id } = message;
-    ipcMain.answer(channel, event as unknown as Electron.IpcMainInvokeEvent, values).then(
+    const answering = this.ipc.handles(channel) ? this.ipc : ipcMain;
+    answering.answer(channel, event as unknown as Electron.IpcMainInvokeEvent, values).then(
       (value) => this.#answer(id, value, world),
       (error) => {
         console.error(`Error occurred in handler for '${channel}':`, error);

@@ -7,7 +7,12 @@ type HeadersReceived = Electron.WebRequest["onHeadersReceived"];
 type Handler = (request: Request) => Response | Promise<Response>;
 type PermissionRequestHandler = Parameters<Electron.Session["setPermissionRequestHandler"]>[0];
 type PermissionCheckHandler = Parameters<Electron.Session["setPermissionCheckHandler"]>[0];
-type Offered = "clearCache" | "clearStorageData" | "setPermissionCheckHandler" | "setPermissionRequestHandler";
+type Offered =
+  | "clearCache"
+  | "clearStorageData"
+  | "setDevicePermissionHandler"
+  | "setPermissionCheckHandler"
+  | "setPermissionRequestHandler";
 
 /** Every permission that a page may ask for, with the name that Chromium knows it by. */
 const PERMISSIONS = [
@@ -48,6 +53,9 @@ export class Session extends EventEmitter implements Pick<Electron.Session, Offe
   setPermissionCheckHandler(handler: PermissionCheckHandler): void {
     this.#has = handler;
   }
+
+  /** No page here ever sees a device. */
+  setDevicePermissionHandler(): void {}
 
   /** Chromium doesn't tell when a page asks, so the handlers decide for a page before it loads. */
   async settlePermissions(page: Electron.WebContents, address: string): Promise<void> {

@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { app, BrowserWindow, ipcMain, session, type WebPreferences } from "electron";
+import { app, BrowserWindow, desktopCapturer, ipcMain, session, type WebPreferences } from "electron";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 
 const home = mkdtempSync(join(tmpdir(), "electron-"));
@@ -166,6 +166,32 @@ test("permissions are the handler's to give", async () => {
   await window.loadURL(foreign);
   expect(await inPage(window, state)).toBe("granted");
   session.defaultSession.setPermissionRequestHandler(null);
+});
+
+test("a capture shows the screen without protected windows", async () => {
+  /** The colors at these places, as red, green and blue. */
+  const look = async (...places: [x: number, y: number][]) => {
+    const [source] = await desktopCapturer.getSources({
+      types: ["screen"],
+      thumbnailSize: { width: 192, height: 108 },
+    });
+    return places.map(([x, y]) => {
+      const [b, g, r] = source?.thumbnail.crop({ x, y, width: 1, height: 1 }).toBitmap() ?? [];
+      return [r, g, b];
+    });
+  };
+  const open = (backgroundColor: string) =>
+    new BrowserWindow({ backgroundColor, x: 960, y: 0, width: 960, height: 500, show: false }).loadURL("own://x/empty");
+  await open("#ff0000");
+  await open("#0000ff");
+  const [red, blue] = BrowserWindow.getAllWindows();
+  red?.showInactive();
+  blue?.showInactive();
+  expect(await look([150, 40])).toEqual([[0, 0, 255]]);
+  blue?.setContentProtection(true);
+  const [inside, outside] = await look([150, 40], [50, 40]);
+  expect(inside).toEqual([255, 0, 0]);
+  expect(outside).not.toEqual(inside);
 });
 
 test("the program decides where pages go and what they open", async () => {

@@ -4,10 +4,12 @@
 import { app } from "./App.ts";
 import { BrowserWindow } from "./BrowserWindow.ts";
 import type { Browser } from "./chromium/browser.ts";
+import { desktopCapturer } from "./desktopCapturer.ts";
 import { dialog } from "./dialog.ts";
 import { ipcMain } from "./ipcMain.ts";
 import { Menu, MenuItem } from "./Menu.ts";
-import { shell } from "./outside.ts";
+import { nativeImage } from "./NativeImage.ts";
+import { Notification, shell } from "./outside.ts";
 import { watchPopups, watchTitles } from "./popups.ts";
 import { powerMonitor } from "./powerMonitor.ts";
 import { screen } from "./screen.ts";
@@ -26,10 +28,13 @@ export {
   app,
   BrowserWindow,
   crashReporter,
+  desktopCapturer,
   dialog,
   ipcMain,
   Menu,
   MenuItem,
+  Notification,
+  nativeImage,
   powerMonitor,
   protocol,
   screen,
@@ -41,10 +46,13 @@ export default {
   app,
   BrowserWindow,
   crashReporter,
+  desktopCapturer,
   dialog,
   ipcMain,
   Menu,
   MenuItem,
+  nativeImage,
+  Notification,
   powerMonitor,
   protocol,
   screen,

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 
 type Handler = Parameters<Electron.IpcMain["handle"]>[1];
 
-class IpcMain extends EventEmitter implements Pick<Electron.IpcMain, "handle" | "handleOnce" | "removeHandler"> {
+export class IpcMain extends EventEmitter implements Pick<Electron.IpcMain, "handle" | "handleOnce" | "removeHandler"> {
   #handlers = new Map<string, Handler>();
 
   handle(channel: string, handler: Handler): void {
@@ -21,6 +21,10 @@ class IpcMain extends EventEmitter implements Pick<Electron.IpcMain, "handle" | 
 
   removeHandler(channel: string): void {
     this.#handlers.delete(channel);
+  }
+
+  handles(channel: string): boolean {
+    return this.#handlers.has(channel);
   }
 
   async answer(channel: string, event: Electron.IpcMainInvokeEvent, values: unknown[]): Promise<unknown> {

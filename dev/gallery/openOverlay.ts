@@ -5,7 +5,7 @@ import { type Browser, type BrowserContextOptions, chromium, type Page } from "p
 import type { PaintedOverlayState } from "../../src/shared/overlayState.ts";
 import type { ProgressHudView } from "../../src/shared/progressHud.ts";
 import { pageBuild } from "../build.ts";
-import { findProgram } from "../electron/chromium/browser.ts";
+import { findProgram } from "../electron/chromium/program.ts";
 
 const ADDRESS = "http://overlay.invalid/";
 const HTML = join(import.meta.dirname, "../../src/pages/overlay/overlay.html");

@@ -3,7 +3,7 @@ import type { WindowState } from "../BrowserWindow.ts";
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { questions } from "../dialog.ts";
 import { Menu } from "../Menu.ts";
-import { type Opened, opened } from "../outside.ts";
+import { notes, type Opened, opened } from "../outside.ts";
 import { powerMonitor } from "../powerMonitor.ts";
 import { type DisplayFacts, screen } from "../screen.ts";
 import { pressAt, pressKey } from "./hands.ts";
@@ -23,6 +23,8 @@ export interface Orders {
   answer?: string;
   /** Picks the menu item with this label. */
   menu?: string;
+  /** Clicks the notification with this title. */
+  note?: string;
   /** Clicks at this point of the screen. */
   press?: Electron.Point;
   /** A key for the focused window, by its name in the browser. */
@@ -47,7 +49,7 @@ export function deskState(): DeskState {
 
 /** Throws with a sentence for whoever gave an order that can't be followed. */
 export async function follow(orders: Orders): Promise<void> {
-  const { answer, menu, press, key, displays, cursor, idleSeconds, locked, power } = orders;
+  const { answer, menu, note, press, key, displays, cursor, idleSeconds, locked, power } = orders;
   if (displays) screen.arrange(displays);
   if (cursor) screen.cursor = cursor;
   if (idleSeconds !== undefined) powerMonitor.idleSeconds = idleSeconds;
@@ -55,6 +57,7 @@ export async function follow(orders: Orders): Promise<void> {
   if (power) powerMonitor.emit(power);
   if (answer !== undefined) answerBox(answer);
   if (menu !== undefined) pickItem(menu);
+  if (note !== undefined) clickNote(note);
   if (press) await pressAt(press);
   if (key) await pressKey(key);
 }
@@ -65,6 +68,13 @@ function answerBox(label: string): void {
   const button = question.buttons.indexOf(label);
   if (button === -1) throw new Error(`The box "${question.message}" has only: ${question.buttons.join(", ")}.`);
   question.answer(button);
+}
+
+function clickNote(title: string): void {
+  const note = [...notes].find((candidate) => candidate.title === title);
+  if (!note) throw new Error(`No notification says "${title}".`);
+  note.emit("click", {});
+  note.close();
 }
 
 function pickItem(label: string): void {

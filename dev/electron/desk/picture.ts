@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { browser } from "../chromium/browser.ts";
 import { Page } from "../chromium/Page.ts";
-import { screen } from "../screen.ts";
+import type { Protocol } from "../chromium/protocol.ts";
 
 /** What shows behind the windows: a CSS color, or the path of a picture. */
 export type Ground = string;
@@ -15,19 +15,34 @@ export async function windowPicture(window: BrowserWindow, ground?: Ground): Pro
   return compose(width, height, ground, [{ picture: alone, x: 0, y: 0, width, height, opacity: 1 }]);
 }
 
-/** The primary display with every visible window in its place. */
-export async function screenPicture(ground: Ground = "#3a6ea5"): Promise<Buffer> {
-  const { bounds } = screen.getPrimaryDisplay();
-  const visible = BrowserWindow.stacked().filter((window) => window.isVisible());
+interface View {
+  ground?: Ground;
+  /** Smaller than the display, in the same proportions. */
+  width?: number;
+  /** As screen captures see it: without the windows that are protected from them. */
+  captured?: boolean;
+}
+
+/** A display with every visible window in its place. */
+export async function displayPicture({ bounds }: Electron.Display, view: View = {}): Promise<Buffer> {
+  const { ground = "#3a6ea5", width = bounds.width, captured = false } = view;
+  const visible = BrowserWindow.stacked().filter(
+    (window) => window.isVisible() && !(captured && window.state.hiddenFromCapture),
+  );
   const inOrder = visible.toSorted((a, b) => Number(a.isAlwaysOnTop()) - Number(b.isAlwaysOnTop()));
   const layers = await Promise.all(
-    inOrder.map(async (window) => ({
-      ...window.getBounds(),
-      opacity: window.getOpacity(),
-      picture: await shoot(window.webContents.page),
-    })),
+    inOrder.map(async (window) => {
+      const { x, y, ...size } = window.getBounds();
+      return {
+        ...size,
+        x: x - bounds.x,
+        y: y - bounds.y,
+        opacity: window.getOpacity(),
+        picture: await shoot(window.webContents.page),
+      };
+    }),
   );
-  return compose(bounds.width, bounds.height, ground, layers);
+  return compose(bounds.width, bounds.height, ground, layers, width / bounds.width);
 }
 
 interface Layer extends Electron.Rectangle {
@@ -35,13 +50,13 @@ interface Layer extends Electron.Rectangle {
   opacity: number;
 }
 
-async function shoot(page: Page): Promise<Buffer> {
-  const { data } = await page.ask("Page.captureScreenshot", { format: "png", optimizeForSpeed: true });
+async function shoot(page: Page, clip?: Protocol.Page.Viewport): Promise<Buffer> {
+  const { data } = await page.ask("Page.captureScreenshot", { format: "png", optimizeForSpeed: true, clip });
   return Buffer.from(data, "base64");
 }
 
 /** A page that nobody sees lays the pictures over each other. */
-async function compose(width: number, height: number, ground: Ground, layers: Layer[]): Promise<Buffer> {
+async function compose(width: number, height: number, ground: Ground, layers: Layer[], scale = 1): Promise<Buffer> {
   const behind = existsSync(ground) ? `url(${dataUrl(readFileSync(ground))}) 0 0 / cover` : ground;
   const images = layers.map(
     ({ picture, opacity, ...at }) =>
@@ -57,7 +72,7 @@ async function compose(width: number, height: number, ground: Ground, layers: La
       expression: `document.write(${JSON.stringify(html)}); Promise.all([...document.images].map((image) => image.decode()))`,
       awaitPromise: true,
     });
-    return await shoot(page);
+    return await shoot(page, { x: 0, y: 0, width, height, scale });
   } finally {
     await browser().line.send("Target.closeTarget", { targetId });
   }

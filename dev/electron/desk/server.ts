@@ -4,8 +4,9 @@ import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { somebodyLooks } from "../dialog.ts";
+import { screen } from "../screen.ts";
 import { deskState, follow, type Orders } from "./orders.ts";
-import { screenPicture, windowPicture } from "./picture.ts";
+import { displayPicture, windowPicture } from "./picture.ts";
 
 const PORT = 4320;
 
@@ -50,7 +51,8 @@ async function answer(request: IncomingMessage): Promise<Answer> {
     somebodyLooks();
     return { type: "application/json", body: JSON.stringify(deskState()) };
   }
-  if (pathname === "/screen.png") return { type: "image/png", body: await screenPicture(ground) };
+  if (pathname === "/screen.png")
+    return { type: "image/png", body: await displayPicture(screen.getPrimaryDisplay(), { ground }) };
   const name = pathname.slice(1).replace(/\.png$/, "");
   const window = BrowserWindow.stacked().find((candidate) => candidate.name === name || String(candidate.id) === name);
   if (window) return { type: "image/png", body: await windowPicture(window, ground) };

@@ -11,6 +11,9 @@ if (inWholeProgramTest) {
   process.channel?.unref();
 }
 
+// As Electron does: whoever ends the program from outside lets it finish what it must.
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => app.quit());
+
 app.once("started", async (browser: Browser) => {
   const desk = await openDesk(inWholeProgramTest ? 0 : undefined);
   if (inWholeProgramTest) process.send?.({ desk, devTools: browser.devTools });

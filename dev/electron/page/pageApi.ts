@@ -7,6 +7,7 @@ import type { Wire } from "./wire.ts";
 export type FromPage =
   | { kind: "invoke"; id: number; url: string; channel: string; values: unknown[] }
   | { kind: "send"; url: string; channel: string; values: unknown[] }
+  | { kind: "press" }
   | { kind: "key"; key: string; code: string; control: boolean; shift: boolean; alt: boolean; meta: boolean };
 
 /** What the main process sends to a page's API world. */
@@ -98,6 +99,8 @@ export function runPageApi(
     },
     true,
   );
+
+  addEventListener("pointerdown", ({ isTrusted }) => isTrusted && post(wire.write({ kind: "press" })), true);
 
   if (pageApi) {
     const modules: Record<string, unknown> = { electron: { contextBridge, ipcRenderer } };
