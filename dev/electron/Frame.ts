@@ -35,12 +35,11 @@ export class Frame {
     const windowId = await this.#window;
     const { line } = browser();
     await line.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
-    if (windowState !== "normal") {
-      await line.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
-      return;
+    if (windowState !== "maximized") {
+      await line.send("Browser.setWindowBounds", { windowId, bounds: { left: bounds.x, top: bounds.y } });
+      await line.send("Browser.setContentsSize", { windowId, width: bounds.width, height: bounds.height });
     }
-    await line.send("Browser.setWindowBounds", { windowId, bounds: { left: bounds.x, top: bounds.y } });
-    await line.send("Browser.setContentsSize", { windowId, width: bounds.width, height: bounds.height });
+    if (windowState !== "normal") await line.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
   }
 
   toFront(): void {
