@@ -110,7 +110,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
 
   /** From the back to the front. */
   static stacked(): readonly BrowserWindow[] {
-    return stack;
+    return stack.toSorted((a, b) => Number(a.isAlwaysOnTop()) - Number(b.isAlwaysOnTop()));
   }
 
   readonly id: number;

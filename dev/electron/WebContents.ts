@@ -298,6 +298,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     });
     page.on("Page.windowOpen", (wish) => this.wishes.push(wish));
     page.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (haveDisplay) return;
       page.tell("Page.handleJavaScriptDialog", { accept: type === "alert" || type === "beforeunload" });
     });
   }

@@ -1,3 +1,5 @@
+import { BrowserWindow } from "./BrowserWindow.ts";
+import { haveDisplay } from "./chromium/program.ts";
 import { inWholeProgramTest } from "./inTest.ts";
 
 /** A box that waits for its answer. */
@@ -28,7 +30,10 @@ type Options = Electron.MessageBoxOptions;
 export const dialog: Pick<Electron.Dialog, Offered> = {
   async showMessageBox(...given: [unknown, Options] | [Options]) {
     const options = given.at(-1) as Options;
-    const response = attended() ? await ask(options) : cancelOf(options);
+    const window = given.length === 2 ? (given[0] as BrowserWindow) : BrowserWindow.getFocusedWindow();
+    let response = cancelOf(options);
+    if (haveDisplay && window) response = await askOnDisplay(window, options);
+    else if (attended()) response = await ask(options);
     tell(options, response);
     return { response, checkboxChecked: options.checkboxChecked === true };
   },
@@ -56,6 +61,16 @@ function ask({ type = "none", message, detail = "", buttons = ["OK"] }: Options)
     };
     questions.add(question);
   });
+}
+
+/** Chromium's own box has only "OK" and "Cancel". */
+async function askOnDisplay({ webContents }: BrowserWindow, options: Options): Promise<number> {
+  const text = [options.message, options.detail].filter(Boolean).join("\n\n");
+  const buttons = options.buttons ?? ["OK"];
+  const kind = buttons.length > 1 ? "confirm" : "alert";
+  const agreed = await webContents.executeJavaScript(`${kind}(${JSON.stringify(text)})`, true).catch(() => false);
+  const cancel = cancelOf(options);
+  return agreed ? buttons.findIndex((_, button) => button !== cancel) : cancel;
 }
 
 /** The button that Electron takes when the box is closed without a choice. */

@@ -4,9 +4,12 @@ import { delimiter, join } from "node:path";
 /** Whether there is a screen to open real windows on. Tests never use it. */
 export const haveDisplay = Boolean(process.env.DISPLAY) && !process.env.VITEST;
 
-/** The one without windows starts in less than half the time. */
+/** A test gives the workstation a microphone by the path of a sound file that it hears over and over. */
+const microphone = process.env.TARNEL_MICROPHONE;
+
+/** The one without windows starts in less than half the time, but has no microphone. */
 const PROGRAMS = [
-  ...(haveDisplay ? [] : ["chromium-headless-shell"]),
+  ...(haveDisplay || microphone ? [] : ["chromium-headless-shell"]),
   "chromium",
   "chromium-browser",
   "google-chrome",
@@ -21,9 +24,6 @@ export function findProgram(): string {
   if (!found) throw new Error("Chromium isn't installed. On Debian: apt-get install chromium");
   return found;
 }
-
-/** A test gives the workstation a microphone by the path of a sound file that it hears over and over. */
-const microphone = process.env.TARNEL_MICROPHONE;
 
 /** Parts of Chromium's own window that nobody sees here. Their pages took half of the time that a start needs. */
 const UNSEEN = [

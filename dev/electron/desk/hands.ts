@@ -4,17 +4,29 @@ import { screen } from "../screen.ts";
 /** Clicks on whatever window lies under the point; one that lets clicks through passes it on. */
 export async function pressAt(point: Electron.Point): Promise<void> {
   screen.cursor = point;
-  const window = BrowserWindow.stacked().findLast(
-    ({ state }) => state.visible && !state.minimized && !state.clickThrough && contains(state.bounds, point),
-  );
-  if (!window) return;
-  window.focus();
-  const { x, y } = window.getBounds();
-  const at = { x: point.x - x, y: point.y - y, button: "left", clickCount: 1 } as const;
-  const { page } = window.webContents;
-  await page.ask("Input.dispatchMouseEvent", { type: "mouseMoved", x: at.x, y: at.y });
+  const under = windowAt(point);
+  if (!under) return;
+  under.window.focus();
+  const at = { ...under.at, button: "left", clickCount: 1 } as const;
+  const { page } = under.window.webContents;
+  await page.ask("Input.dispatchMouseEvent", { type: "mouseMoved", ...under.at });
   await page.ask("Input.dispatchMouseEvent", { type: "mousePressed", ...at });
   await page.ask("Input.dispatchMouseEvent", { type: "mouseReleased", ...at });
+}
+
+/** Turns the mouse's wheel there. */
+export async function scrollAt({ by, ...point }: Scroll): Promise<void> {
+  const under = windowAt(point);
+  await under?.window.webContents.page.ask("Input.dispatchMouseEvent", {
+    type: "mouseWheel",
+    ...under.at,
+    deltaX: 0,
+    deltaY: by,
+  });
+}
+
+export interface Scroll extends Electron.Point {
+  by: number;
 }
 
 export async function pressKey(key: string): Promise<void> {
@@ -37,6 +49,14 @@ const KEY_CODES: Record<string, number> = {
   Delete: 46,
 };
 
-function contains({ x, y, width, height }: Electron.Rectangle, point: Electron.Point): boolean {
-  return point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;
+/** The window that the mouse reaches at a point of the screen, and where in it that is. */
+function windowAt({ x, y }: Electron.Point): { window: BrowserWindow; at: Electron.Point } | null {
+  const window = BrowserWindow.stacked().findLast(({ state }) => {
+    const { bounds } = state;
+    const isIn = x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height;
+    return isIn && state.visible && !state.minimized && !state.clickThrough;
+  });
+  if (!window) return null;
+  const { bounds } = window.state;
+  return { window, at: { x: x - bounds.x, y: y - bounds.y } };
 }

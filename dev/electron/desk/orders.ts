@@ -6,7 +6,7 @@ import { Menu } from "../Menu.ts";
 import { notes, type Opened, opened } from "../outside.ts";
 import { powerMonitor } from "../powerMonitor.ts";
 import { type DisplayFacts, screen } from "../screen.ts";
-import { pressAt, pressKey } from "./hands.ts";
+import { pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
 
 /** What stands on the workstation's screen, and what the program did outside of it. */
 export interface DeskState {
@@ -27,6 +27,7 @@ export interface Orders {
   note?: string;
   /** Clicks at this point of the screen. */
   press?: Electron.Point;
+  scroll?: Scroll;
   /** A key for the focused window, by its name in the browser. */
   key?: string;
   displays?: DisplayFacts[];
@@ -49,7 +50,7 @@ export function deskState(): DeskState {
 
 /** Throws with a sentence for whoever gave an order that can't be followed. */
 export async function follow(orders: Orders): Promise<void> {
-  const { answer, menu, note, press, key, displays, cursor, idleSeconds, locked, power } = orders;
+  const { answer, menu, note, press, scroll, key, displays, cursor, idleSeconds, locked, power } = orders;
   if (displays) screen.arrange(displays);
   if (cursor) screen.cursor = cursor;
   if (idleSeconds !== undefined) powerMonitor.idleSeconds = idleSeconds;
@@ -59,6 +60,7 @@ export async function follow(orders: Orders): Promise<void> {
   if (menu !== undefined) pickItem(menu);
   if (note !== undefined) clickNote(note);
   if (press) await pressAt(press);
+  if (scroll) await scrollAt(scroll);
   if (key) await pressKey(key);
 }
 

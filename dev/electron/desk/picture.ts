@@ -29,9 +29,8 @@ export async function displayPicture({ bounds }: Electron.Display, view: View = 
   const visible = BrowserWindow.stacked().filter(
     (window) => window.isVisible() && !(captured && window.state.hiddenFromCapture),
   );
-  const inOrder = visible.toSorted((a, b) => Number(a.isAlwaysOnTop()) - Number(b.isAlwaysOnTop()));
   const layers = await Promise.all(
-    inOrder.map(async (window) => {
+    visible.map(async (window) => {
       const { x, y, ...size } = window.getBounds();
       return {
         ...size,
