@@ -5,6 +5,7 @@ import type { Server } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { type Browser, startBrowser } from "./chromium/browser.ts";
+import type { Like } from "./like.ts";
 import { openWindows } from "./openWindows.ts";
 import { preventable } from "./preventable.ts";
 import { watchRequests } from "./requests.ts";
@@ -12,31 +13,8 @@ import { session } from "./sessions.ts";
 import { takeInstanceLock } from "./singleInstance.ts";
 
 type PathName = Parameters<Electron.App["getPath"]>[0];
-type Offered =
-  | "commandLine"
-  | "exit"
-  | "getAppPath"
-  | "getGPUFeatureStatus"
-  | "getLocale"
-  | "getLoginItemSettings"
-  | "getName"
-  | "getPath"
-  | "getVersion"
-  | "hasSingleInstanceLock"
-  | "isPackaged"
-  | "isReady"
-  | "name"
-  | "quit"
-  | "relaunch"
-  | "releaseSingleInstanceLock"
-  | "requestSingleInstanceLock"
-  | "setAppUserModelId"
-  | "setLoginItemSettings"
-  | "setName"
-  | "setPath"
-  | "whenReady";
 
-class App extends EventEmitter implements Pick<Electron.App, Offered> {
+class App extends EventEmitter implements Like<Electron.App, App, "commandLine"> {
   readonly isPackaged = false;
   readonly commandLine = new CommandLine() as CommandLine & Electron.CommandLine;
   name: string;

@@ -3,95 +3,18 @@ import { app } from "./App.ts";
 import type { OpenedPage } from "./chromium/Page.ts";
 import { haveDisplay } from "./chromium/program.ts";
 import { Frame } from "./Frame.ts";
+import type { Like } from "./like.ts";
 import { openWindows } from "./openWindows.ts";
 import { preventable } from "./preventable.ts";
+import { screen } from "./screen.ts";
 import { WebContents } from "./WebContents.ts";
+import { centered, colorOf, definedOf, firstState, type OwnState, type WindowState } from "./windowState.ts";
 
-type Offered =
-  | "blur"
-  | "center"
-  | "close"
-  | "destroy"
-  | "focus"
-  | "getBounds"
-  | "getContentBounds"
-  | "getContentSize"
-  | "getMediaSourceId"
-  | "getNativeWindowHandle"
-  | "getNormalBounds"
-  | "getOpacity"
-  | "getPosition"
-  | "getSize"
-  | "getTitle"
-  | "hide"
-  | "id"
-  | "isAlwaysOnTop"
-  | "isDestroyed"
-  | "isFocusable"
-  | "isFocused"
-  | "isFullScreen"
-  | "isMaximized"
-  | "isMinimized"
-  | "isVisible"
-  | "loadURL"
-  | "maximize"
-  | "minimize"
-  | "moveTop"
-  | "reload"
-  | "removeMenu"
-  | "restore"
-  | "setAlwaysOnTop"
-  | "setAutoHideMenuBar"
-  | "setBackgroundColor"
-  | "setBounds"
-  | "setContentProtection"
-  | "setContentSize"
-  | "setFocusable"
-  | "setIgnoreMouseEvents"
-  | "setMenu"
-  | "setMenuBarVisibility"
-  | "setMinimumSize"
-  | "setOpacity"
-  | "setPosition"
-  | "setResizable"
-  | "setSize"
-  | "setSkipTaskbar"
-  | "setTitle"
-  | "setVisibleOnAllWorkspaces"
-  | "show"
-  | "showInactive"
-  | "unmaximize";
-
-/** What only Windows itself would act on is kept, so that a test can look at it. */
-export interface WindowState {
-  id: number;
-  name: string;
-  title: string;
-  url: string;
-  /** How test tools find its page. */
-  targetId: string;
-  bounds: Electron.Rectangle;
-  visible: boolean;
-  focused: boolean;
-  minimized: boolean;
-  maximized: boolean;
-  /** The level, or null while the window isn't kept on top. */
-  onTop: string | null;
-  clickThrough: boolean;
-  /** Left out of screen captures. */
-  hiddenFromCapture: boolean;
-  focusable: boolean;
-  inTaskbar: boolean;
-  opacity: number;
-  transparent: boolean;
-}
-
-const WORK_AREA = { x: 0, y: 0, width: 1920, height: 1040 };
 let lastId = 0;
 /** From the back to the front. */
 const stack: BrowserWindow[] = [];
 
-export class BrowserWindow extends EventEmitter implements Pick<Electron.BrowserWindow, Offered> {
+export class BrowserWindow extends EventEmitter implements Like<Electron.BrowserWindow, BrowserWindow, "webContents"> {
   static getAllWindows(): BrowserWindow[] {
     return [...openWindows] as BrowserWindow[];
   }
@@ -115,7 +38,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
 
   readonly id: number;
   readonly webContents: WebContents;
-  readonly state: Omit<WindowState, "name" | "url" | "targetId">;
+  readonly state: OwnState;
   /** For pictures and tests: the first page it showed, or "main" for the window of the web app. */
   name = "";
   #destroyed = false;
@@ -127,29 +50,12 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     lastId += 1;
     this.id = lastId;
     this.webContents = new WebContents(options.webPreferences ?? {}, popup);
-    const { width = 800, height = 600 } = options;
-    const { x, y } = { ...centered(width, height), ...definedOf({ x: options.x, y: options.y }) };
-    this.#normal = { x, y, width, height };
+    this.state = firstState(this.id, options, app.getName());
+    this.#normal = this.state.bounds;
     this.#least = [options.minWidth ?? 0, options.minHeight ?? 0];
-    this.state = {
-      id: this.id,
-      title: options.title ?? app.getName(),
-      bounds: this.#normal,
-      visible: false,
-      focused: false,
-      minimized: false,
-      maximized: false,
-      onTop: options.alwaysOnTop ? "floating" : null,
-      clickThrough: false,
-      hiddenFromCapture: false,
-      focusable: options.focusable !== false,
-      inTaskbar: options.skipTaskbar !== true,
-      opacity: options.opacity ?? 1,
-      transparent: options.transparent === true,
-    };
     openWindows.add(this);
     stack.push(this);
-    this.webContents.resize(width, height);
+    this.webContents.resize(this.#normal.width, this.#normal.height);
     this.setBackgroundColor(options.transparent ? "#00000000" : (options.backgroundColor ?? "#ffffff"));
     this.#followPage();
     if (haveDisplay) this.#openFrame();
@@ -157,8 +63,15 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     if (options.show !== false) this.show();
   }
 
+  /** A window keeps the name that its first page gave it. */
+  nameAfter(url: string): void {
+    const page = /^app:\/\/pages\/(\w+)/.exec(url)?.[1] ?? "main";
+    const taken = stack.filter(({ name }) => name.replace(/-\d+$/, "") === page).length;
+    this.name ||= taken === 0 ? page : `${page}-${taken + 1}`;
+  }
+
   loadURL(url: string): Promise<void> {
-    this.name ||= nameFor(url);
+    this.nameAfter(url);
     return this.webContents.loadURL(url);
   }
 
@@ -226,7 +139,7 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     if (!this.state.visible) this.show();
     if (this.state.maximized) return;
     this.state.maximized = true;
-    this.#place(WORK_AREA);
+    this.#place(screen.getDisplayMatching(this.#normal).workArea);
     this.emit("maximize");
   }
 
@@ -465,28 +378,4 @@ export class BrowserWindow extends EventEmitter implements Pick<Electron.Browser
     this.emit("closed");
     app.windowClosed();
   }
-}
-
-function nameFor(url: string): string {
-  const page = /^app:\/\/pages\/(\w+)/.exec(url)?.[1] ?? "main";
-  const taken = stack.filter(({ name }) => name.replace(/-\d+$/, "") === page).length;
-  return taken === 0 ? page : `${page}-${taken + 1}`;
-}
-
-function centered(width: number, height: number): { x: number; y: number } {
-  return {
-    x: Math.round(WORK_AREA.x + (WORK_AREA.width - width) / 2),
-    y: Math.round(WORK_AREA.y + (WORK_AREA.height - height) / 2),
-  };
-}
-
-function definedOf<T extends object>(values: T): { [K in keyof T]: NonNullable<T[K]> } {
-  return Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as never;
-}
-
-/** Electron writes the alpha of "#AARRGGBB" first. */
-function colorOf(color: string): { r: number; g: number; b: number; a: number } {
-  const digits = /^#([0-9a-f]{8}|[0-9a-f]{6})$/i.exec(color)?.[1] ?? "ffffff";
-  const [a = 255, r = 255, g = 255, b = 255] = Buffer.from(digits.padStart(8, "f"), "hex");
-  return { r, g, b, a: a / 255 };
 }

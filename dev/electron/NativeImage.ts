@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import jpeg from "jpeg-js";
 import { PNG } from "pngjs";
+import type { Like } from "./like.ts";
 
 type Offered =
   "crop" | "getAspectRatio" | "getSize" | "isEmpty" | "resize" | "toBitmap" | "toDataURL" | "toJPEG" | "toPNG";
@@ -14,7 +15,7 @@ interface Pixels {
 
 const EMPTY: Pixels = { width: 0, height: 0, data: Buffer.alloc(0) };
 
-export class NativeImage implements Omit<Pick<Electron.NativeImage, Offered>, "crop" | "resize"> {
+export class NativeImage implements Like<Electron.NativeImage, NativeImage, "crop" | "resize"> {
   readonly #pixels: Pixels;
 
   constructor(pixels: Pixels = EMPTY) {

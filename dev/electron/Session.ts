@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import { browser } from "./chromium/browser.ts";
+import type { Like } from "./like.ts";
 import { addScheme, toBrowser } from "./ownSchemes.ts";
 
 type BeforeSendHeaders = Electron.WebRequest["onBeforeSendHeaders"];
@@ -7,12 +8,6 @@ type HeadersReceived = Electron.WebRequest["onHeadersReceived"];
 type Handler = (request: Request) => Response | Promise<Response>;
 type PermissionRequestHandler = Parameters<Electron.Session["setPermissionRequestHandler"]>[0];
 type PermissionCheckHandler = Parameters<Electron.Session["setPermissionCheckHandler"]>[0];
-type Offered =
-  | "clearCache"
-  | "clearStorageData"
-  | "setDevicePermissionHandler"
-  | "setPermissionCheckHandler"
-  | "setPermissionRequestHandler";
 
 /** Every permission that a page may ask for, with the name that Chromium knows it by. */
 const PERMISSIONS = [
@@ -25,7 +20,7 @@ const PERMISSIONS = [
 ] as const;
 
 /** A memory of cookies and storage, with the rules for the pages that use it. */
-export class Session extends EventEmitter implements Pick<Electron.Session, Offered> {
+export class Session extends EventEmitter implements Like<Electron.Session, Session, "protocol" | "webRequest"> {
   readonly protocol = new Protocol();
   readonly webRequest = new WebRequest();
   /** Null for the one that outlives the program; all persistent partitions share it. */

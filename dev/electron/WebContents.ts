@@ -5,6 +5,7 @@ import { type OpenedPage, Page } from "./chromium/Page.ts";
 import { haveDisplay } from "./chromium/program.ts";
 import type { Protocol } from "./chromium/protocol.ts";
 import type { IpcMain } from "./ipcMain.ts";
+import type { Like } from "./like.ts";
 import { type NativeImage, nativeImage } from "./NativeImage.ts";
 import { PageMessages } from "./PageMessages.ts";
 import { PageNavigation } from "./PageNavigation.ts";
@@ -13,33 +14,6 @@ import { pageOfFrame, type Requester } from "./requests.ts";
 import type { Session } from "./Session.ts";
 import { session } from "./sessions.ts";
 
-type Offered =
-  | "close"
-  | "executeJavaScript"
-  | "focus"
-  | "forcefullyCrashRenderer"
-  | "getTitle"
-  | "getURL"
-  | "getZoomFactor"
-  | "getZoomLevel"
-  | "id"
-  | "insertCSS"
-  | "isCrashed"
-  | "isDestroyed"
-  | "isDevToolsOpened"
-  | "isLoading"
-  | "isLoadingMainFrame"
-  | "loadURL"
-  | "openDevTools"
-  | "reload"
-  | "reloadIgnoringCache"
-  | "send"
-  | "setAudioMuted"
-  | "setBackgroundThrottling"
-  | "setWindowOpenHandler"
-  | "setZoomFactor"
-  | "setZoomLevel"
-  | "stop";
 type OpenHandler = Parameters<Electron.WebContents["setWindowOpenHandler"]>[0];
 
 const ZOOM_STEP = 1.2;
@@ -50,9 +24,13 @@ const CONSOLE_LEVELS: Record<string, "debug" | "info" | "warning" | "error"> = {
   assert: "error",
 };
 const all = new Map<number, WebContents>();
+let lastId = 0;
 
 /** The page of one window. */
-export class WebContents extends EventEmitter implements Pick<Electron.WebContents, Offered>, Requester {
+export class WebContents
+  extends EventEmitter
+  implements Like<Electron.WebContents, WebContents, "ipc" | "session" | "navigationHistory" | "capturePage">, Requester
+{
   static getAllWebContents(): WebContents[] {
     return [...all.values()];
   }
@@ -61,7 +39,7 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     return all.get(id);
   }
 
-  readonly id = all.size === 0 ? 1 : Math.max(...all.keys()) + 1;
+  readonly id: number;
   readonly session: Session;
   readonly navigationHistory: PageNavigation;
   /** What decides about the windows that this page wants to open. */
@@ -80,6 +58,8 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
 
   constructor(options: Electron.WebPreferences, popup?: OpenedPage) {
     super();
+    lastId += 1;
+    this.id = lastId;
     all.set(this.id, this);
     this.session = options.partition ? session.fromPartition(options.partition) : session.defaultSession;
     this.page = new Page(popup ? Promise.resolve(popup) : this.#open());
@@ -104,9 +84,8 @@ export class WebContents extends EventEmitter implements Pick<Electron.WebConten
     app.emit("web-contents-created", preventable({}), this);
   }
 
-  async loadURL(url: string): Promise<void> {
-    const loaded = this.navigationHistory.load(url);
-    return loaded;
+  loadURL(url: string): Promise<void> {
+    return this.navigationHistory.load(url);
   }
 
   getURL(): string {

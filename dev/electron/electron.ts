@@ -1,5 +1,11 @@
 // What a program gets when it imports "electron" where Electron's own binary can't be had: the part of Electron that
-// Tarnel uses, over Chromium's remote-debugging pipe.
+// Tarnel uses, over Chromium's remote-debugging pipe. It differs from the real one in this:
+// - Every lasting partition shares the memory of the default session.
+// - Permission handlers are asked before a page loads, for all it might want.
+// - `window.open` gives the page a window even when the program denies it; that one closes before it goes anywhere.
+// - Web sockets pass the request hooks by.
+// - Top-most, click-through and capture protection hold on the desk and in captures, not for other programs' windows.
+// - On a real display, transparent windows stay minimized.
 
 import { app } from "./App.ts";
 import { BrowserWindow } from "./BrowserWindow.ts";
@@ -41,22 +47,4 @@ export {
   session,
   shell,
   WebContents as webContents,
-};
-export default {
-  app,
-  BrowserWindow,
-  crashReporter,
-  desktopCapturer,
-  dialog,
-  ipcMain,
-  Menu,
-  MenuItem,
-  nativeImage,
-  Notification,
-  powerMonitor,
-  protocol,
-  screen,
-  session,
-  shell,
-  webContents: WebContents,
 };

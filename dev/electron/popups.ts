@@ -38,6 +38,7 @@ export function watchPopups({ line, lineTo }: Browser): void {
       return;
     }
     const window = new BrowserWindow(answer.overrideBrowserWindowOptions, { line: lineTo(targetId), targetId });
+    window.nameAfter(facts.url);
     opener.emit("did-create-window", window, facts);
   });
 }

@@ -1,9 +1,8 @@
 import { EventEmitter } from "node:events";
-
-type Offered = "getSystemIdleState" | "getSystemIdleTime" | "isOnBatteryPower";
+import type { Like } from "./like.ts";
 
 /** Somebody sits at the workstation until a test says otherwise. */
-class PowerMonitor extends EventEmitter implements Pick<Electron.PowerMonitor, Offered> {
+class PowerMonitor extends EventEmitter implements Like<Electron.PowerMonitor, PowerMonitor> {
   idleSeconds = 0;
   #locked = false;
 

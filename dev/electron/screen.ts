@@ -1,15 +1,5 @@
 import { EventEmitter } from "node:events";
-
-type Offered =
-  | "dipToScreenPoint"
-  | "dipToScreenRect"
-  | "getAllDisplays"
-  | "getCursorScreenPoint"
-  | "getDisplayMatching"
-  | "getDisplayNearestPoint"
-  | "getPrimaryDisplay"
-  | "screenToDipPoint"
-  | "screenToDipRect";
+import type { Like } from "./like.ts";
 
 /** One display of the workstation, in the units that programs use. */
 export interface DisplayFacts {
@@ -19,7 +9,7 @@ export interface DisplayFacts {
 }
 
 /** The displays of a workstation that a test, or nobody, has described; the first is the primary one. */
-class Screen extends EventEmitter implements Pick<Electron.Screen, Offered> {
+class Screen extends EventEmitter implements Like<Electron.Screen, Screen> {
   cursor: Electron.Point = { x: 0, y: 0 };
   #displays: Electron.Display[] = [];
 

@@ -1,11 +1,11 @@
 import { app } from "../App.ts";
-import type { WindowState } from "../BrowserWindow.ts";
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { questions } from "../dialog.ts";
 import { Menu } from "../Menu.ts";
 import { notes, type Opened, opened } from "../outside.ts";
 import { powerMonitor } from "../powerMonitor.ts";
 import { type DisplayFacts, screen } from "../screen.ts";
+import type { WindowState } from "../windowState.ts";
 import { pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
 
 /** What stands on the workstation's screen, and what the program did outside of it. */
