@@ -3,9 +3,6 @@ import jpeg from "jpeg-js";
 import { PNG } from "pngjs";
 import type { Like } from "./like.ts";
 
-type Offered =
-  "crop" | "getAspectRatio" | "getSize" | "isEmpty" | "resize" | "toBitmap" | "toDataURL" | "toJPEG" | "toPNG";
-
 /** Pixels as red, green, blue and alpha, row by row. */
 interface Pixels {
   width: number;
