@@ -58,5 +58,6 @@ function windowAt({ x, y }: Electron.Point): { window: BrowserWindow; at: Electr
   });
   if (!window) return null;
   const { bounds } = window.state;
-  return { window, at: { x: x - bounds.x, y: y - bounds.y } };
+  const zoom = window.webContents.getZoomFactor();
+  return { window, at: { x: (x - bounds.x) / zoom, y: (y - bounds.y) / zoom } };
 }

@@ -7,7 +7,10 @@ import { openDesk } from "./server.ts";
 
 if (inWholeProgramTest) {
   // The program doesn't outlive its test, however that ends.
-  process.once("disconnect", () => app.exit());
+  process.once("disconnect", () => {
+    app.quit();
+    setTimeout(() => app.exit(), 5000);
+  });
   process.channel?.unref();
 }
 
