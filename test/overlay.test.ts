@@ -79,16 +79,16 @@ test("a run can be stopped after its overlay has crashed, and its last pane stay
   await overlay.evaluate(() => window.corvaneTarnel?.setOverlayMouseInteractive(true));
   expect((await program.window("overlay")).clickThrough).toBe(false);
   await crash(overlay);
-  const revived = await program.page("overlay");
-  await revived.getByText("Corvane is working with your PMS").waitFor();
-  await program.until("the overlay", async () => (await program.window("overlay")).visible);
-  expect((await program.window("overlay")).clickThrough).toBe(true);
+  const next = await program.page("overlay-2");
+  await next.getByText("Corvane is working with your PMS").waitFor();
+  await program.until("the next overlay", async () => (await program.window("overlay-2")).visible);
+  expect((await program.window("overlay-2")).clickThrough).toBe(true);
 
   person.does("key", "Escape");
-  await revived.getByText("You stopped this run").waitFor();
+  await next.getByText("You stopped this run").waitFor();
   const laptop = { x: 0, y: 0, width: 1280, height: 720 };
   await program.order({ displays: [{ bounds: laptop }] });
   await program.until("its place on the display that is left", async () => {
-    return isDeepStrictEqual((await program.window("overlay")).bounds, laptop);
+    return isDeepStrictEqual((await program.window("overlay-2")).bounds, laptop);
   });
 });

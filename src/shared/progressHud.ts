@@ -40,10 +40,10 @@ export type ProgressHudEvent =
   | { type: "thinking"; text: string; nowMs: number }
   | { type: "state"; kind: OverlayState["kind"]; steps?: OverlayStep[]; pausedAtMs?: number; nowMs: number };
 
-export const PROGRESS_DONE_MAX = 6;
-export const PROGRESS_TITLE_MAX_CHARS = 160;
-export const PROGRESS_ROW_MAX_CHARS = 140;
-export const PROGRESS_LIVE_MAX_CHARS = 240;
+const PROGRESS_DONE_MAX = 6;
+const PROGRESS_TITLE_MAX_CHARS = 160;
+const PROGRESS_ROW_MAX_CHARS = 140;
+const PROGRESS_LIVE_MAX_CHARS = 240;
 
 export const PROGRESS_COPY = {
   start: "Getting started",
@@ -101,22 +101,6 @@ export function progressHudView(model: ProgressHudModel): ProgressHudView {
     live: thinking ? PROGRESS_COPY.thinking : narration,
     liveKind: thinking ? "thinking" : narration ? "narration" : "none",
   };
-}
-
-/** Whether a line says nothing beyond the title: only its words, and filler. */
-export function restatesTitle(line: string, title: string): boolean {
-  return onlyTitleAndFiller(lineWords(line), title);
-}
-
-/** A finished step that says the same as the one before it takes its place. */
-export function foldRepeatedRows(rows: ProgressDoneRow[]): ProgressDoneRow[] {
-  const folded: ProgressDoneRow[] = [];
-  for (const row of rows) {
-    const last = folded.at(-1);
-    if (last && canFold(last) && canFold(row) && rowWords(last.text) === rowWords(row.text)) folded.pop();
-    folded.push(row);
-  }
-  return folded;
 }
 
 function withThinking(model: ProgressHudModel, event: ProgressHudEvent & { type: "thinking" }): ProgressHudModel {
@@ -243,6 +227,17 @@ function outcomeOf(step: OverlayStep): StepOutcome | undefined {
   );
 }
 
+/** A finished step that says the same as the one before it takes its place. */
+function foldRepeatedRows(rows: ProgressDoneRow[]): ProgressDoneRow[] {
+  const folded: ProgressDoneRow[] = [];
+  for (const row of rows) {
+    const last = folded.at(-1);
+    if (last && canFold(last) && canFold(row) && rowWords(last.text) === rowWords(row.text)) folded.pop();
+    folded.push(row);
+  }
+  return folded;
+}
+
 function canFold(row: ProgressDoneRow): boolean {
   return row.mark === "ok" && rowWords(row.text) !== rowWords(PROGRESS_COPY.next);
 }
@@ -354,6 +349,11 @@ function lineWords(line: string): LineWord[] {
     const quoted = quotes.some(([from, to]) => index > from && index < to);
     return { w, detail: name || quoted || /\p{N}/u.test(word) };
   });
+}
+
+/** Whether a line says nothing beyond the title: only its words, and filler. */
+function restatesTitle(line: string, title: string): boolean {
+  return onlyTitleAndFiller(lineWords(line), title);
 }
 
 function onlyTitleAndFiller(said: LineWord[], title: string): boolean {

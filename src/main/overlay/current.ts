@@ -3,7 +3,7 @@ import type { OverlayChrome, OverlayState } from "../../shared/overlayState.ts";
 import { log } from "../base/log.ts";
 import { windowOf } from "../webApp/windows.ts";
 
-export type OverlayOwnerKind = OverlayState["kind"];
+type OverlayOwnerKind = OverlayState["kind"];
 
 interface CurrentOverlay {
   chrome: OverlayChrome;

@@ -155,6 +155,13 @@ describe("the overlay's owner", () => {
     await vi.advanceTimersByTimeAsync(0);
     expect([isAutomationOverlayActive(), currentOverlayGeneration()]).toEqual([true, generation + 1]);
   });
+
+  it("hears a dismissal when its window was closed", async () => {
+    const { window, waitForUserResponse } = openAutomationOverlay();
+    const response = waitForUserResponse();
+    window.destroy();
+    expect(await response).toBe("dismiss");
+  });
 });
 
 describe("the overlay's window", () => {

@@ -3,6 +3,7 @@ import { IPC } from "../../shared/channels/index.ts";
 import type { OverlayState } from "../../shared/overlayState.ts";
 import { sendWhenLoaded } from "../webApp/broadcast.ts";
 import { currentOverlayGeneration } from "./current.ts";
+import type { OverlayPlace } from "./overlayWindow.ts";
 import { type Painter, paintState } from "./paint.ts";
 import { startProgressLine } from "./progress.ts";
 import {
@@ -34,9 +35,9 @@ export interface OverlayHandle {
 }
 
 /** The handle of the current generation, for the window it opened or took over. */
-export function createOwnerHandle(window: BrowserWindow, { progressLine }: { progressLine: boolean }): OverlayHandle {
+export function createOwnerHandle(place: OverlayPlace, { progressLine }: { progressLine: boolean }): OverlayHandle {
   const generation = currentOverlayGeneration();
-  const painter: Painter = { window, generation, progress: progressLine ? startProgressLine(window) : null };
+  const painter: Painter = { place, generation, progress: progressLine ? startProgressLine() : null };
   let leaving: NodeJS.Timeout | null = null;
   let settling: Wait<SettleVerdict> | null = null;
 
@@ -56,11 +57,13 @@ export function createOwnerHandle(window: BrowserWindow, { progressLine }: { pro
   function destroy(): void {
     settling?.dispose();
     stay();
-    if (!window.isDestroyed()) window.destroy();
+    if (!place.window.isDestroyed()) place.window.destroy();
   }
 
   return {
-    window,
+    get window() {
+      return place.window;
+    },
     setState(state) {
       stay();
       paintState(painter, state);
@@ -68,7 +71,7 @@ export function createOwnerHandle(window: BrowserWindow, { progressLine }: { pro
     leave(ms) {
       if (!owns()) return false;
       if (leaving) return true;
-      sendWhenLoaded(window, IPC.EVENT_OVERLAY_LEAVING, undefined);
+      sendWhenLoaded(place.window, IPC.EVENT_OVERLAY_LEAVING, undefined);
       leaving = setTimeout(destroyIfOwner, Math.max(0, ms));
       return true;
     },

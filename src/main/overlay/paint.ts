@@ -3,6 +3,7 @@ import { IPC } from "../../shared/channels/index.ts";
 import type { OverlayState, QuestionState } from "../../shared/overlayState.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlay, overlayIsAgentChrome } from "./current.ts";
+import type { OverlayPlace } from "./overlayWindow.ts";
 import { showOnPage } from "./page.ts";
 import { clearProgressLine, type ProgressLine } from "./progress.ts";
 import { canTeachLiveRun } from "./waits/teach.ts";
@@ -11,7 +12,7 @@ import { lendKeyboard, takeDecisionKeyboard } from "./window/keyboard.ts";
 
 /** Who paints: the generation it was opened for, and its progress line when it has one. */
 export interface Painter {
-  window: BrowserWindow;
+  place: OverlayPlace;
   generation: number;
   progress: ProgressLine | null;
 }
@@ -24,7 +25,7 @@ let paints = 0;
  * for what the rest of the program asks of the overlay.
  */
 export function paintState(painter: Painter, state: OverlayState): void {
-  const { window } = painter;
+  const { window } = painter.place;
   if (window.isDestroyed()) return;
   paints += 1;
   if (isOwner(painter)) paintOwnerState(painter, state);
@@ -39,7 +40,8 @@ export function sendScribeLevel(level: number): void {
 }
 
 function paintOwnerState(painter: Painter, state: OverlayState): void {
-  const { window, progress } = painter;
+  const { progress } = painter;
+  const { window } = painter.place;
   noteOwnerState(state);
   if (state.kind === "question" && state.allowCustom) lendKeyboard(window);
   if (state.kind === "running" && state.pausedAtMs === undefined && overlayIsAgentChrome()) rehomeAgentChrome(window);
@@ -65,10 +67,11 @@ function shownState(painter: Painter, state: OverlayState): OverlayState {
   if (state.kind === "running" && !state.teach && canTeachLiveRun()) return { ...state, teachLive: true };
   if (state.kind !== "question" || !state.takeKeyboard) return withoutPms(state);
   const question = withoutPms(state) as QuestionState;
+  const { window } = painter.place;
   const paint = paints;
-  const keyboardHeld = takeDecisionKeyboard(painter.window, state.keyboardPms ?? null, {
+  const keyboardHeld = takeDecisionKeyboard(window, state.keyboardPms ?? null, {
     stillAsked: () => paints === paint && isOwner(painter),
-    taken: () => send(painter.window, { ...question, keyboardHeld: true }),
+    taken: () => send(window, { ...question, keyboardHeld: true }),
   });
   return { ...question, keyboardHeld };
 }

@@ -2,7 +2,7 @@ import type { BrowserWindow } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import type { OverlayState } from "../../shared/overlayState.ts";
 import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud.ts";
-import { currentOverlayGeneration, overlayIsAgentChrome } from "./current.ts";
+import { currentOverlayGeneration, liveOverlayWindow, overlayIsAgentChrome } from "./current.ts";
 import { showOnPage } from "./page.ts";
 import { windowWorkAreaInsets } from "./window/bounds.ts";
 
@@ -24,7 +24,7 @@ export function progressLineNow(): ProgressLine | null {
   return current?.generation === currentOverlayGeneration() ? current : null;
 }
 
-export function startProgressLine(window: BrowserWindow): ProgressLine {
+export function startProgressLine(): ProgressLine {
   const generation = currentOverlayGeneration();
   let model = initialProgressHud(Date.now());
   let sent = "";
@@ -32,7 +32,8 @@ export function startProgressLine(window: BrowserWindow): ProgressLine {
   let ended = false;
 
   function send(): void {
-    if (window.isDestroyed() || generation !== currentOverlayGeneration() || !overlayIsAgentChrome()) return;
+    const window = liveOverlayWindow();
+    if (!window || generation !== currentOverlayGeneration() || !overlayIsAgentChrome()) return;
     const payload = { ...progressHudView(model), insets: windowWorkAreaInsets(window) };
     const text = JSON.stringify(payload);
     if (text === sent) return;

@@ -3,18 +3,20 @@ import { log } from "../base/log.ts";
 
 const CRASHED_AGAIN_MS = 60_000;
 
+/** By the tag under which they are told. */
+const crashedAt = new Map<string, number>();
+
 /**
- * Without its process a page is an empty window. Asks for it to be loaded anew, and tells when that has just been tried:
+ * Without its process a page is an empty window. Asks for it to be brought back, and tells when that has just been tried:
  * a page that ends its process every time must not do so for ever.
  */
 export function whenPageCrashes(window: BrowserWindow, logTag: string, revive: (again: boolean) => void): void {
-  let crashedAt = Number.NEGATIVE_INFINITY;
   window.webContents.on("render-process-gone", (_event, { reason }) => {
     if (reason === "clean-exit") return;
     log(logTag, `the page's process is gone: ${reason}`);
     const now = performance.now();
-    const again = now - crashedAt < CRASHED_AGAIN_MS;
-    crashedAt = now;
+    const again = now - (crashedAt.get(logTag) ?? Number.NEGATIVE_INFINITY) < CRASHED_AGAIN_MS;
+    crashedAt.set(logTag, now);
     // The shell is still clearing the old process away.
     setImmediate(() => {
       if (!window.isDestroyed()) revive(again);

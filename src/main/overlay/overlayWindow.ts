@@ -1,0 +1,107 @@
+import type { BrowserWindow } from "electron";
+import { desktop } from "../platform/desktop.ts";
+import { nativeHandle } from "../platform/ownWindow.ts";
+import { whenPageCrashes } from "../webApp/crashedPage.ts";
+import { openOwnPage } from "../webApp/programWindow.ts";
+import { forgetOverlayWindow, liveOverlayWindow, overlay } from "./current.ts";
+import { fillPageOnceLoaded, forgetPage } from "./page.ts";
+import { forgetProgress } from "./progress.ts";
+import { flushHudMotionFallback, noteOverlayConsoleLine } from "./trace/consoleLines.ts";
+import { dropPendingHudLines } from "./trace/hudTrace.ts";
+import { presses } from "./waits/presses.ts";
+import { OVERLAY_TOP_LEVEL, stopGuardingPlace } from "./window/aboveTaskbar.ts";
+import { chromeBounds, setWindowBounds } from "./window/bounds.ts";
+import { endOverlayDrag, forgetOverlayGrow } from "./window/cardMoves.ts";
+import { takeKeyboardBack } from "./window/keyboard.ts";
+import { armReveal, dropReveal, overlayRevealPending } from "./window/reveal.ts";
+import { showOverlayWindow } from "./window/show.ts";
+
+/** The window as its owners hold it: another takes its place when its page crashes. */
+export interface OverlayPlace {
+  window: BrowserWindow;
+}
+
+let place: OverlayPlace | null = null;
+
+/** Gives the next owner the open window, fitted to the current chrome, or a new one. */
+export function takeOverlayWindow(): OverlayPlace {
+  forgetOverlayGrow();
+  if (place && liveOverlayWindow()) takeOver(place.window);
+  else place = { window: createWindow() };
+  return place;
+}
+
+function takeOver(window: BrowserWindow): void {
+  takeKeyboardBack(window);
+  setWindowBounds(window, chromeBounds(overlay.chrome));
+  if (!overlayRevealPending()) showOverlayWindow(window, "show");
+}
+
+function createWindow(): BrowserWindow {
+  const bounds = chromeBounds(overlay.chrome);
+  const window = openOwnPage("overlay", "overlay", {
+    ...bounds,
+    title: "Corvane — Automation in progress",
+    show: false,
+    frame: false,
+    transparent: true,
+    backgroundColor: "#00000000",
+    alwaysOnTop: true,
+    skipTaskbar: true,
+    resizable: false,
+    minimizable: false,
+    maximizable: false,
+    fullscreenable: false,
+    focusable: false,
+    webPreferences: { backgroundThrottling: false },
+  });
+  window.setContentProtection(true);
+  window.setAlwaysOnTop(true, OVERLAY_TOP_LEVEL);
+  // Creation may have cut a window as large as the display down to the work area.
+  if (overlay.chrome === "agent") setWindowBounds(window, bounds);
+  const page = window.webContents;
+  window.on("page-title-updated", (event) => event.preventDefault());
+  page.on("console-message", ({ message }) => noteOverlayConsoleLine(window, message));
+  page.on("unresponsive", () => page.forcefullyCrashRenderer());
+  whenPageCrashes(window, "overlay", (again) => replaceCrashed(window, again));
+  fillPageOnceLoaded(window);
+  desktop().disableTransitions(nativeHandle(window));
+  armReveal(window);
+  window.once("closed", () => forgetClosed(window));
+  return window;
+}
+
+/**
+ * Without its page the window would lie unseen over the screen, and might keep every click to itself. A page that is
+ * loaded anew in the same window never hears of the pointer on Windows, so a new window takes its place, once: Esc stops
+ * the run also without one, and the next owner gets another.
+ */
+function replaceCrashed(window: BrowserWindow, again: boolean): void {
+  if (place && !again) {
+    letGoOfPerson();
+    place.window = createWindow();
+  }
+  window.destroy();
+}
+
+/** A page that is gone can't tell any more that the pointer has left it, or that nobody types or drags. */
+function letGoOfPerson(): void {
+  overlay.pointerOverControls = false;
+  overlay.answerTyping = false;
+  endOverlayDrag();
+  forgetOverlayGrow();
+}
+
+/** A newer window may already have taken the place of the one that was closed. */
+function forgetClosed(window: BrowserWindow): void {
+  dropReveal(window);
+  flushHudMotionFallback();
+  if (liveOverlayWindow()) return;
+  stopGuardingPlace();
+  dropPendingHudLines();
+  forgetOverlayWindow();
+  forgetProgress();
+  forgetPage();
+  // Nobody can press anything on it any more.
+  presses.emit("dismiss");
+}
