@@ -17,18 +17,18 @@ import { armReveal, dropReveal, overlayRevealPending } from "./window/reveal.ts"
 import { showOverlayWindow } from "./window/show.ts";
 
 /** The window as its owners hold it: another takes its place when its page crashes. */
-export interface OverlayPlace {
+export interface SharedWindow {
   window: BrowserWindow;
 }
 
-let place: OverlayPlace | null = null;
+let shared: SharedWindow | null = null;
 
 /** Gives the next owner the open window, fitted to the current chrome, or a new one. */
-export function takeOverlayWindow(): OverlayPlace {
+export function takeOverlayWindow(): SharedWindow {
   forgetOverlayGrow();
-  if (place && liveOverlayWindow()) takeOver(place.window);
-  else place = { window: createWindow() };
-  return place;
+  if (shared && liveOverlayWindow()) takeOver(shared.window);
+  else shared = { window: createWindow() };
+  return shared;
 }
 
 function takeOver(window: BrowserWindow): void {
@@ -77,9 +77,9 @@ function createWindow(): BrowserWindow {
  * the run also without one, and the next owner gets another.
  */
 function replaceCrashed(window: BrowserWindow, again: boolean): void {
-  if (place && !again) {
+  if (shared && !again) {
     letGoOfPerson();
-    place.window = createWindow();
+    shared.window = createWindow();
   }
   window.destroy();
 }

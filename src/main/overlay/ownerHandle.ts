@@ -3,7 +3,7 @@ import { IPC } from "../../shared/channels/index.ts";
 import type { OverlayState } from "../../shared/overlayState.ts";
 import { sendWhenLoaded } from "../webApp/broadcast.ts";
 import { currentOverlayGeneration } from "./current.ts";
-import type { OverlayPlace } from "./overlayWindow.ts";
+import type { SharedWindow } from "./overlayWindow.ts";
 import { type Painter, paintState } from "./paint.ts";
 import { startProgressLine } from "./progress.ts";
 import {
@@ -35,9 +35,9 @@ export interface OverlayHandle {
 }
 
 /** The handle of the current generation, for the window it opened or took over. */
-export function createOwnerHandle(place: OverlayPlace, { progressLine }: { progressLine: boolean }): OverlayHandle {
+export function createOwnerHandle(shared: SharedWindow, { progressLine }: { progressLine: boolean }): OverlayHandle {
   const generation = currentOverlayGeneration();
-  const painter: Painter = { place, generation, progress: progressLine ? startProgressLine() : null };
+  const painter: Painter = { shared, generation, progress: progressLine ? startProgressLine() : null };
   let leaving: NodeJS.Timeout | null = null;
   let settling: Wait<SettleVerdict> | null = null;
 
@@ -57,12 +57,12 @@ export function createOwnerHandle(place: OverlayPlace, { progressLine }: { progr
   function destroy(): void {
     settling?.dispose();
     stay();
-    if (!place.window.isDestroyed()) place.window.destroy();
+    if (!shared.window.isDestroyed()) shared.window.destroy();
   }
 
   return {
     get window() {
-      return place.window;
+      return shared.window;
     },
     setState(state) {
       stay();
@@ -71,7 +71,7 @@ export function createOwnerHandle(place: OverlayPlace, { progressLine }: { progr
     leave(ms) {
       if (!owns()) return false;
       if (leaving) return true;
-      sendWhenLoaded(place.window, IPC.EVENT_OVERLAY_LEAVING, undefined);
+      sendWhenLoaded(shared.window, IPC.EVENT_OVERLAY_LEAVING, undefined);
       leaving = setTimeout(destroyIfOwner, Math.max(0, ms));
       return true;
     },

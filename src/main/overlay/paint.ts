@@ -3,16 +3,16 @@ import { IPC } from "../../shared/channels/index.ts";
 import type { OverlayState, QuestionState } from "../../shared/overlayState.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlay, overlayIsAgentChrome } from "./current.ts";
-import type { OverlayPlace } from "./overlayWindow.ts";
+import type { SharedWindow } from "./overlayWindow.ts";
 import { showOnPage } from "./page.ts";
 import { clearProgressLine, type ProgressLine } from "./progress.ts";
 import { canTeachLiveRun } from "./waits/teach.ts";
 import { rehomeAgentChrome } from "./window/bounds.ts";
 import { lendKeyboard, takeDecisionKeyboard } from "./window/keyboard.ts";
 
-/** Who paints: the generation it was opened for, and its progress line when it has one. */
+/** Who paints: where, for which generation, and its progress line when it has one. */
 export interface Painter {
-  place: OverlayPlace;
+  shared: SharedWindow;
   generation: number;
   progress: ProgressLine | null;
 }
@@ -25,10 +25,10 @@ let paints = 0;
  * for what the rest of the program asks of the overlay.
  */
 export function paintState(painter: Painter, state: OverlayState): void {
-  const { window } = painter.place;
+  const { window } = painter.shared;
   if (window.isDestroyed()) return;
   paints += 1;
-  if (isOwner(painter)) paintOwnerState(painter, state);
+  if (isOwner(painter)) paintOwnerState(window, painter, state);
   else send(window, withoutPms(state));
 }
 
@@ -39,13 +39,12 @@ export function sendScribeLevel(level: number): void {
   sendTo(window, IPC.EVENT_SCRIBE_LEVEL, Number.isFinite(level) ? Math.min(1, Math.max(0, level)) : 0);
 }
 
-function paintOwnerState(painter: Painter, state: OverlayState): void {
-  const { progress } = painter;
-  const { window } = painter.place;
+function paintOwnerState(window: BrowserWindow, painter: Painter, state: OverlayState): void {
   noteOwnerState(state);
   if (state.kind === "question" && state.allowCustom) lendKeyboard(window);
   if (state.kind === "running" && state.pausedAtMs === undefined && overlayIsAgentChrome()) rehomeAgentChrome(window);
-  send(window, shownState(painter, state));
+  send(window, shownState(window, painter, state));
+  const { progress } = painter;
   if (!progress) clearProgressLine(window);
   else if (state.kind !== "recording") progress.follow(state);
 }
@@ -63,11 +62,10 @@ function noteOwnerState(state: OverlayState): void {
   overlay.answerTyping = false;
 }
 
-function shownState(painter: Painter, state: OverlayState): OverlayState {
+function shownState(window: BrowserWindow, painter: Painter, state: OverlayState): OverlayState {
   if (state.kind === "running" && !state.teach && canTeachLiveRun()) return { ...state, teachLive: true };
   if (state.kind !== "question" || !state.takeKeyboard) return withoutPms(state);
   const question = withoutPms(state) as QuestionState;
-  const { window } = painter.place;
   const paint = paints;
   const keyboardHeld = takeDecisionKeyboard(window, state.keyboardPms ?? null, {
     stillAsked: () => paints === paint && isOwner(painter),
