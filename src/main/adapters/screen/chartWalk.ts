@@ -8,7 +8,12 @@ import { measureCapture } from "../../engine/handOff/measureCapture.ts";
 import { probePMSAvailability } from "../../engine/handOff/presence.ts";
 import { parseChartsJsonl } from "../../engine/rows/chartRows.ts";
 import { emptyDayRoster, ROSTER_TTL_MS, type RosterCache, rosterAfterWalk } from "../../engine/rows/rosterCache.ts";
-import { chartWalkSuccessPane, describeScheduleRefusal, emptyDayPane } from "../../engine/rows/schedulePanes.ts";
+import {
+  chartWalkSuccessPane,
+  describeScheduleRefusal,
+  emptyDayPane,
+  unfinishedWalkPane,
+} from "../../engine/rows/schedulePanes.ts";
 import { isEmptyDayRead, type ParsedSchedule, parseSchedulesJson } from "../../engine/rows/scheduleSidecar.ts";
 import { createWarmupSequence, type WarmupSequence } from "../../engine/warmup/warmupSteps.ts";
 import { chartsJsonlPath, scheduleSidecarPath } from "../../engine/workflows.ts";
@@ -92,7 +97,7 @@ async function readWalk(
   walk: EngineWalk,
 ): Promise<Patient[] | FailedWalk> {
   const { id, displayName } = pms.descriptor;
-  const { output_path: chartsPath, cancelled: stopped = false } = walk.result;
+  const { output_path: chartsPath, cancelled: stopped = false, success } = walk.result;
   const schedule = await parseSchedulesJson(
     scheduleSidecarPath(chartsPath ?? walk.outputPath),
     measureCapture(screen.hwnd),
@@ -114,7 +119,9 @@ async function readWalk(
 
   const foundSomething = chartsPath !== null && patients.length + appointments.length > 0;
   if (foundSomething)
-    roster.remember(rosterAfterWalk(roster.current(), { patients, schedule, stopped }, ROSTER_TTL_MS));
+    roster.remember(
+      rosterAfterWalk(roster.current(), { patients, schedule, stopped: stopped || !success }, ROSTER_TTL_MS),
+    );
   if (foundSomething && !stopped) roster.announce(patients.length);
   if (patients.length === 0 || stopped) {
     return { ...walk, schedule, withoutCharts: foundSomething && !stopped };
@@ -124,8 +131,10 @@ async function readWalk(
     screen.endSteps();
     settleCheckedWalk(pms, screen, walk.check);
   } else {
-    const pane = chartWalkSuccessPane(patients.length, schedule, displayName);
-    await screen.showSuccess(pane, refusal ? LONG_PANE_MS : undefined);
+    const pane = success
+      ? chartWalkSuccessPane(patients.length, schedule, displayName)
+      : unfinishedWalkPane(patients.length, walk.result.detail);
+    await screen.showSuccess(pane, refusal || !success ? LONG_PANE_MS : undefined);
   }
   return patients;
 }

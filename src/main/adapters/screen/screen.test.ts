@@ -121,6 +121,18 @@ describe("today's patients, read from the screen", () => {
     expect(painted()).toEqual([]);
   });
 
+  it("are imported as far as the agent came, and the person hears that others are missing", async () => {
+    engineIs({ fails: { reason: "click target not located" }, patientsFirst: 2 });
+    expect(await adapter.listPatients()).toHaveLength(2);
+    expect(painted().at(-1)).toMatchObject({
+      kind: "success",
+      headline: "Not everyone was imported",
+      detail: "2 of 10 patients were imported before the agent stopped. Run the import again for the others.",
+    });
+    engineIs({});
+    expect((await adapter.listPatients()).length).toBeGreaterThan(2);
+  });
+
   it("are not looked for when the practice software doesn't run", async () => {
     await expect(new DentrixCUAAdapter().listPatients()).rejects.toThrow("Dentrix is not running.");
     expect(painted()).toEqual([]);

@@ -81,7 +81,7 @@ export function emptyDayRoster({ observedDate }: ParsedSchedule): RosterCache {
 interface WalkRead {
   patients: Patient[];
   schedule: ParsedSchedule;
-  /** A person ended the walk before it was through. */
+  /** The walk ended before it was through: a person stopped it, or the agent gave up. */
   stopped: boolean;
 }
 

@@ -1,4 +1,5 @@
 import type { ScheduleReadRefusal } from "../../../shared/popularTasks.ts";
+import { publicFailureDetail } from "../output/sentences.ts";
 import type { ParsedSchedule } from "./scheduleSidecar.ts";
 
 /** What a walk's last pane says to the person. */
@@ -21,6 +22,12 @@ export function chartWalkSuccessPane(patientCount: number, schedule: ParsedSched
   return refusal
     ? { headline: "Patients imported — today's schedule was not", detail: `${imported} ${refusal}` }
     : { headline: "Successfully completed automation", detail: imported };
+}
+
+/** What the agent read before it gave up is imported, but the person must know that others are missing. */
+export function unfinishedWalkPane(patientCount: number, engineDetail: string): PaneText {
+  const imported = publicFailureDetail(engineDetail, false) ?? `${patientCount} patients were imported.`;
+  return { headline: "Not everyone was imported", detail: `${imported} Run the import again for the others.` };
 }
 
 /** Why today's appointments were withheld and what to do about it; empty when they were not. */
