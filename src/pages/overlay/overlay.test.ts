@@ -172,14 +172,36 @@ test("clicks reach the practice software except over the page's own controls", a
   if (!cancel) throw new Error("No button in the island");
   await mouse.move(cancel.x + 5, cancel.y + 5);
   await mouse.move(cancel.x + 6, cancel.y + 5);
+  await overlay.show({ kind: "running", steps: [{ id: "1", title: "Open the chart", startedAtMs: 0 }] });
+  expect(await interactive()).toEqual([true]);
   await mouse.move(640, 360);
-  expect(await interactive()).toEqual([true, false]);
+  expect(await interactive()).toEqual([false]);
 
   await overlay.show({ kind: "question", options: ["Yes"] });
   await mouse.move(641, 360);
   expect(await interactive()).toEqual([true]);
   await overlay.show({ kind: "running", steps: [] });
   expect(await interactive()).toEqual([false]);
+});
+
+test("the window grows once with its question, and comes back after it", async () => {
+  const overlay = await open("card");
+  const grown = async () => (await overlay.reports()).filter(([method]) => method === "setOverlayGrow");
+  const question: OverlayState = {
+    kind: "question",
+    options: Array.from({ length: 6 }, (_, index) => `Visit ${index}`),
+  };
+  await overlay.show(question);
+  await overlay.show(question);
+  const asked = await grown();
+  expect(asked).toEqual([["setOverlayGrow", expect.any(Number)]]);
+  await overlay.page.setViewportSize({ width: 690, height: 412 + Number(asked[0]?.[1]) });
+  await overlay.show(question);
+  const last = overlay.page.getByRole("button", { name: "Cancel run" });
+  await last.click({ trial: true });
+  expect(await grown()).toEqual([]);
+  await overlay.show({ kind: "running", steps: [] });
+  expect(await grown()).toEqual([["setOverlayGrow", 0]]);
 });
 
 test("the program knows where the page covers the screen", async () => {

@@ -2,7 +2,7 @@ import { applyCardState } from "./card/card.ts";
 import { applyChromeState } from "./chrome/agentChrome.ts";
 import { setScribeLevel } from "./chrome/scribeMeter.ts";
 import { paintWhole, watchWindow } from "./entrance.ts";
-import { releaseGoneCard, watchPointer } from "./pointer.ts";
+import { releaseWhatIsGone, watchPointer } from "./pointer.ts";
 import { holdLineAfter, paintProgress } from "./progress/progressLine.ts";
 import { readState } from "./readState.ts";
 import { tarnel } from "./tarnel.ts";
@@ -16,7 +16,7 @@ tarnel.onAutomationState?.((given) => {
     applyCardState(state);
     applyChromeState(state);
     holdLineAfter(state);
-    releaseGoneCard();
+    releaseWhatIsGone();
   });
 });
 tarnel.onAutomationProgress?.(paintProgress);

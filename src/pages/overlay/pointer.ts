@@ -6,25 +6,33 @@ import { tarnel, tell } from "./tarnel.ts";
 
 const islandButton = byId("island-cancel");
 
+/** Where the pointer was last seen: while it rests, nothing tells. */
+let pointer = { x: -1, y: -1 };
+
 /**
  * Clicks go through the window to the practice software except while the page says that the pointer is over something
  * of its own.
  */
 export function watchPointer(): void {
-  window.addEventListener("pointermove", ({ clientX, clientY }) => {
-    islandButton.classList.toggle("hovered", isAgentMode() && isOverIslandButton(clientX, clientY));
-    setHovered(overlayHitTest(clientX, clientY));
+  window.addEventListener("pointermove", ({ clientX: x, clientY: y }) => {
+    pointer = { x, y };
+    islandButton.classList.toggle("hovered", isAgentMode() && isOverIslandButton(x, y));
+    setHovered(isOverOwnControls());
   });
   window.addEventListener("blur", () => setHovered(false));
   card.addEventListener("pointerdown", startDrag);
 }
 
-/** A card that went away under a resting pointer must not keep the person's next click. */
-export function releaseGoneCard(): void {
-  if (isAgentMode() && root.dataset.hud !== "on") setHovered(false);
+/**
+ * What went away under a resting pointer must not keep the person's next click. What came there waits for a move: nobody
+ * has aimed at it yet.
+ */
+export function releaseWhatIsGone(): void {
+  if (card.classList.contains("hovered")) setHovered(isOverOwnControls());
 }
 
-function overlayHitTest(x: number, y: number): boolean {
+function isOverOwnControls(): boolean {
+  const { x, y } = pointer;
   if (isAgentMode() && isOverIslandButton(x, y)) return true;
   if (isAgentMode() && root.dataset.hud !== "on") return false;
   const box = card.getBoundingClientRect();

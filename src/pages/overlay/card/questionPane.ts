@@ -24,6 +24,8 @@ countdown.role = "timer";
 
 let countsDownTo: number | undefined;
 let grown = false;
+/** The window was asked to grow and has not done so yet. */
+let growing = false;
 
 export function paintQuestion(state: QuestionState): void {
   setText(headline, state.headline || defaultHeadline);
@@ -49,7 +51,7 @@ export function leaveQuestion(): void {
   countsDownTo = undefined;
   card.classList.remove("flash");
   if (!grown) return;
-  grown = false;
+  grown = growing = false;
   tell(tarnel.setOverlayGrow?.(0));
 }
 
@@ -94,12 +96,12 @@ function paintAnswers(state: QuestionState): void {
   if (state.allowCustom && tarnel.setOverlayTextEntry) options.append(typedAnswer(state, hint, answer));
 }
 
-/** A question never scrolls in the card's own window: the window grows. */
+/** The card's own window grows with its question, by what is still missing. */
 function growToFit(): void {
-  if (pane.hidden || root.classList.contains("agent-mode")) return;
+  if (pane.hidden || growing || root.classList.contains("agent-mode")) return;
   const overflow = pane.offsetHeight - card.clientHeight;
   if (overflow <= 0) return;
-  grown = true;
+  grown = growing = true;
   tell(tarnel.setOverlayGrow?.(overflow + 2));
 }
 
@@ -107,4 +109,9 @@ cancel.addEventListener("click", () => {
   disable([cancel]);
   setText(cancel, "Cancelling");
   tell(tarnel.cancelAutomation?.());
+});
+
+window.addEventListener("resize", () => {
+  growing = false;
+  growToFit();
 });

@@ -26,10 +26,12 @@ let faceWidth = 0;
 export function paintIsland(state: PaintedOverlayState | null): void {
   const line = state && islandLine(state, Date.now());
   shownState = line && state;
-  const repeated = JSON.stringify(line) === shownLine && !button.disabled;
-  shownLine = JSON.stringify(line);
-  if (!line) showIsland(false);
-  if (!line || repeated) return;
+  if (!line) {
+    shownLine = "";
+    showIsland(false);
+    return;
+  }
+  if (JSON.stringify(line) === shownLine && !button.disabled) return;
   island.dataset.icon = line.icon;
   words.classList.toggle("shimmer", line.shimmer === true);
   offer(button, line.button !== undefined, line.button);
@@ -55,6 +57,7 @@ function showIsland(shown: boolean): void {
 function paintWords(): boolean {
   const line: IslandLine | null = shownState && islandLine(shownState, Date.now());
   if (!line) return false;
+  shownLine = JSON.stringify(line);
   setText(words, line.words);
   setText(clock, line.clock ?? "");
   sizeIsland();
