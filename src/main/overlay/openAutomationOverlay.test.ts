@@ -156,11 +156,11 @@ describe("the overlay's owner", () => {
     expect([isAutomationOverlayActive(), currentOverlayGeneration()]).toEqual([true, generation + 1]);
   });
 
-  it("hears a dismissal when its window was closed", async () => {
+  it("hears a dismissal when its window was closed, also before it asked", async () => {
     const { window, waitForUserResponse } = openAutomationOverlay();
     const response = waitForUserResponse();
     window.destroy();
-    expect(await response).toBe("dismiss");
+    expect(await Promise.all([response, waitForUserResponse()])).toEqual(["dismiss", "dismiss"]);
   });
 });
 

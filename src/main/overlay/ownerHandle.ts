@@ -75,7 +75,12 @@ export function createOwnerHandle(shared: SharedWindow, { progressLine }: { prog
       leaving = setTimeout(destroyIfOwner, Math.max(0, ms));
       return true;
     },
-    waitForUserResponse: (timeoutMs) => awaitOverlayUserResponse(timeoutMs, generation).promise,
+    waitForUserResponse(timeoutMs) {
+      const response = awaitOverlayUserResponse(timeoutMs, generation);
+      // What nobody sees, nobody can answer.
+      if (shared.window.isDestroyed()) response.dispose();
+      return response.promise;
+    },
     waitForAnswer: (timeoutMs, options) => awaitOverlayAnswer(generation, timeoutMs, options),
     endRun: () => painter.progress?.park(),
     supportsSettle: true,
