@@ -15,6 +15,6 @@ export function alignLoginItem(): void {
   try {
     app.setLoginItemSettings({ openAtLogin: getSettings().launchAtLogin === true, args: [LOGIN_ARGUMENT] });
   } catch (error) {
-    log("login-item", `not aligned: ${messageOf(error)}`);
+    log("login-launch", `not aligned: ${messageOf(error)}`);
   }
 }

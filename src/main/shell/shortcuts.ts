@@ -39,7 +39,7 @@ export function healInstallShortcuts(listed: readonly ShortcutKey[] = []): void 
       return { seen: [...new Set([...seen, ...existingShortcutKeys()])] };
     });
   } catch (error) {
-    log("shortcuts", `not healed: ${messageOf(error)}`);
+    log("shortcut-heal", `not healed: ${messageOf(error)}`);
   }
   if (listed.length === 0) return;
   create(listed);
@@ -52,7 +52,7 @@ function create(keys: readonly ShortcutKey[]): void {
       const path = shortcutPath(key);
       if (!existsSync(path)) shell.writeShortcutLink(path, "create", { target: process.execPath });
     } catch (error) {
-      log("shortcuts", `${key} not created: ${messageOf(error)}`);
+      log("shortcut-heal", `${key} not created: ${messageOf(error)}`);
     }
   }
 }
