@@ -75,6 +75,7 @@ export class PageNavigation implements History {
         if (errorText) {
           this.#fail(new LoadError(errorText.replace("net::", ""), url), load);
         } else if (!loaderId || loaderId === this.#loaded) {
+          if (!loaderId) this.loading = false;
           this.#finish(load);
         } else {
           load.id = loaderId;
@@ -184,20 +185,16 @@ export class PageNavigation implements History {
       }
       if (name !== "load") return;
       this.#loaded = loaderId;
-      this.loading = false;
       this.#tell("did-finish-load");
       if (this.#load?.id === loaderId) this.#finish(this.#load);
     });
     page.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId !== mainFrame || !this.#begun) return;
-      this.loading = false;
-      this.#tell("did-stop-loading");
+      if (frameId === mainFrame && this.#begun) this.#tell("did-stop-loading");
     });
   }
 
   #finish(load: Load): void {
     if (this.#load === load) this.#load = null;
-    this.loading = false;
     this.#telling = this.#telling.then(load.resolve);
   }
 
@@ -234,6 +231,8 @@ export class PageNavigation implements History {
 
   #tell(event: string, ...facts: unknown[]): void {
     this.#telling = this.#telling.then(() => {
+      // Whoever asks hears the same as whoever listens, unless the program has sent the page on meanwhile.
+      if (event === "did-stop-loading" && !this.#load) this.loading = false;
       try {
         this.#contents.emit(event, preventable({}), ...facts);
       } catch (error) {

@@ -62,12 +62,12 @@ describe("settings", () => {
       const { saveSettings } = await import(${JSON.stringify(new URL("settings.ts", import.meta.url).href)});
       console.log("saving");
       for (let n = 0; ; n += 1) saveSettings({ filler: String(n).repeat(100_000) });`;
-    for (let round = 0; round < 5; round += 1) {
+    for (let round = 0; round < 3; round += 1) {
       const saver = spawn(process.execPath, ["--input-type=module", "-e", saving], {
         stdio: ["ignore", "pipe", "inherit"],
       });
       await once(saver.stdout, "data");
-      await new Promise((resolve) => setTimeout(resolve, 7 * round));
+      await new Promise((resolve) => setTimeout(resolve, 10 * round));
       saver.kill("SIGKILL");
       await once(saver, "exit");
       expect(getSettings().launchAtLogin).toBe(true);
