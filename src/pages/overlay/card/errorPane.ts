@@ -1,6 +1,6 @@
 import type { ErrorState } from "../../../shared/overlayState.ts";
 import { byId } from "../../shared/page.ts";
-import { disable, offer, setLine, setText } from "../dom.ts";
+import { disable, make, offer, setLine, setText } from "../dom.ts";
 import { tarnel, tell } from "../tarnel.ts";
 import { showPane } from "./panes.ts";
 
@@ -15,10 +15,8 @@ let canRetry = false;
 
 export function paintError(state: ErrorState): void {
   setText(title, state.stopped ? "Stopped." : "The agent got stuck");
-  setText(
-    detail,
-    state.detail?.trim() || "The agent hit a problem it couldn't recover from and stopped before finishing.",
-  );
+  const told = state.detail?.trim() || "The agent hit a problem it couldn't recover from and stopped before finishing.";
+  detail.replaceChildren(...told.split(/\n+/).map((line) => make("p", "", line)));
   setLine(status, errorStatusLine(state));
 
   canRetry = state.canRetry === true;

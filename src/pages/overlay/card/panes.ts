@@ -11,6 +11,7 @@ const panes = {
 export function showPane(shown: keyof typeof panes): void {
   for (const [name, pane] of Object.entries(panes)) pane.hidden = name !== shown;
   card.classList.toggle("attention", shown !== "running" && !onSettledGround());
+  if (shown !== "running") card.scrollTop = 0;
 }
 
 /** From the settle card to the end of the corrections that follow it the card stays dark and does not flash. */

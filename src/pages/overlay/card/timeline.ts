@@ -69,8 +69,8 @@ function row(step: OverlayStep, active: boolean): HTMLElement {
 }
 
 function mark(step: OverlayStep, ended: boolean): HTMLElement {
-  if (step.kind === "question") return make("span", "step-mark accent", "?");
-  if (step.kind === "rule") return make("span", "step-mark accent", "·");
+  if (step.kind === "question") return make("span", "step-mark question", "?");
+  if (step.kind === "rule") return make("span", "step-mark rule", "·");
   return ended ? make("span", "step-mark good", "✓") : make("span", "step-mark", "○");
 }
 
