@@ -124,6 +124,23 @@ describe("the web app's page", () => {
   });
 });
 
+describe("a page that isn't finished", () => {
+  it("keeps its window when the person doesn't want to lose it", async () => {
+    await using program = await startProgram();
+    const page = await program.page("main");
+    await page.getByRole("heading", { name: "Corvane" }).click();
+    await page.evaluate(() => {
+      window.onbeforeunload = (event) => event.preventDefault();
+    });
+    await program.order({ menu: "Quit Tarnel" });
+    await program.said(/Leave this page\? It isn't finished/);
+    await page.evaluate(() => {
+      window.onbeforeunload = null;
+    });
+    expect(await program.quit()).toBe(0);
+  });
+});
+
 describe("the settings window", () => {
   it("shows and changes the settings, and leaves the database's own block alone", async () => {
     await using program = await startProgram({

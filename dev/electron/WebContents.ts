@@ -278,7 +278,17 @@ export class WebContents
     page.on("Page.windowOpen", (wish) => this.wishes.push(wish));
     page.on("Page.javascriptDialogOpening", ({ type }) => {
       if (haveDisplay) return;
-      page.tell("Page.handleJavaScriptDialog", { accept: type === "alert" || type === "beforeunload" });
+      page.tell("Page.handleJavaScriptDialog", {
+        accept: type === "beforeunload" ? this.#mayUnload() : type === "alert",
+      });
     });
+  }
+
+  /** A page that wants to stay does, unless the program says otherwise. */
+  #mayUnload(): boolean {
+    const event = preventable({});
+    this.emit("will-prevent-unload", event);
+    if (!event.defaultPrevented) app.stay();
+    return event.defaultPrevented;
   }
 }

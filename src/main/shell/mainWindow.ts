@@ -1,4 +1,4 @@
-import type { BrowserWindow, WebContents } from "electron";
+import { type BrowserWindow, dialog, type WebContents } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import type { NavState } from "../../shared/channels/program.ts";
 import { log } from "../base/log.ts";
@@ -35,6 +35,10 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
     log("main-window", `the web app did not load: ${reason}`);
     showOwnPage(window, "unreachable", { to: address });
   });
+  // Electron would let the page keep its window without a word to the person who closes it.
+  page.on("will-prevent-unload", (event) => {
+    if (leavesAnyway(window)) event.preventDefault();
+  });
   // It comes back where it was; if that ends it again, it takes a pause.
   whenPageCrashes(window, "main-window", (again) => {
     if (again) showOwnPage(window, "unreachable", { to: appTargetBase(), crashed: "yes" });
@@ -42,6 +46,18 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
   });
   loadWebApp(window);
   return window;
+}
+
+function leavesAnyway(window: BrowserWindow): boolean {
+  const choice = dialog.showMessageBoxSync(window, {
+    type: "question",
+    message: "Leave this page? It isn't finished.",
+    detail: "What it has not saved yet is lost, also a recording that still runs.",
+    buttons: ["Leave", "Stay"],
+    defaultId: 1,
+    cancelId: 1,
+  });
+  return choice === 0;
 }
 
 /** Shows the web app of the current target from its start page. */
