@@ -3,7 +3,7 @@ import { buildSettings } from "../base/buildSettings.ts";
 import { userDataPath } from "../base/folders.ts";
 import { installId } from "../base/installId.ts";
 import { jsonFile } from "../base/jsonFile.ts";
-import { openOwnPage } from "../webApp/programWindow.ts";
+import { openOwnPage, PAGE_GROUND } from "../webApp/programWindow.ts";
 import { windowOf } from "../webApp/windows.ts";
 
 const acceptance = jsonFile(() => userDataPath("eula-acceptance.json"), {
@@ -20,11 +20,12 @@ export async function agreementAccepted(): Promise<boolean> {
     answer = resolve;
     const window = openOwnPage("agreement", "agreement", {
       title: "Corvane Tarnel",
-      width: 640,
-      height: 640,
+      width: 620,
+      height: 460,
+      useContentSize: true,
       minWidth: 420,
       autoHideMenuBar: true,
-      backgroundColor: "#f6f7f9",
+      backgroundColor: PAGE_GROUND,
     });
     window.once("closed", () => resolve(false));
   });

@@ -6,7 +6,7 @@ import { sendTo } from "../webApp/broadcast.ts";
 import { whenPageCrashes } from "../webApp/crashedPage.ts";
 import { appTargetBase } from "../webApp/origin.ts";
 import { noteSelfRefocus } from "../webApp/presence.ts";
-import { openWindow, showOwnPage } from "../webApp/programWindow.ts";
+import { openWindow, PAGE_GROUND, showOwnPage } from "../webApp/programWindow.ts";
 import { getMainAppWindow } from "../webApp/windows.ts";
 
 const LOAD_ABORTED = -3;
@@ -20,7 +20,7 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
     minWidth: 480,
     minHeight: 480,
     autoHideMenuBar: true,
-    backgroundColor: "#f6f7f9",
+    backgroundColor: PAGE_GROUND,
     show: start !== "minimized",
   });
   if (start === "maximized") window.maximize();

@@ -1,4 +1,4 @@
-import { openOwnPage } from "../webApp/programWindow.ts";
+import { openOwnPage, PAGE_GROUND } from "../webApp/programWindow.ts";
 import { windowOf } from "../webApp/windows.ts";
 import { bringForward } from "./mainWindow.ts";
 
@@ -14,6 +14,6 @@ export function openSettingsWindow(): void {
     height: 720,
     minWidth: 420,
     autoHideMenuBar: true,
-    backgroundColor: "#f6f7f9",
+    backgroundColor: PAGE_GROUND,
   });
 }

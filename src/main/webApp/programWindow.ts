@@ -4,6 +4,9 @@ import { log, messageOf } from "../base/log.ts";
 import { ownPageUrl, pageApiScript } from "./ownPages.ts";
 import { takeRole } from "./windows.ts";
 
+/** What a window shows until its page has painted: the ground of our own pages. */
+export const PAGE_GROUND = "#f4f0e6";
+
 /** A window of the program: its page is isolated and sandboxed, and finds the page API. */
 export function openWindow(role: WindowRole, options: BrowserWindowConstructorOptions): BrowserWindow {
   const window = new BrowserWindow({

@@ -8,7 +8,6 @@ void window.corvaneTarnel.getAgreement().then(({ text }) => {
     ...text.split("\n\n").map((paragraph) => Object.assign(document.createElement("p"), { textContent: paragraph })),
   );
   accept.disabled = false;
-  accept.focus();
 });
 
 accept.addEventListener("click", () => answer(true));
