@@ -79,6 +79,9 @@ describe("the web app's page", () => {
     expect(await refusal(page, () => window.corvaneTarnel.saveSettings({ launchAtLogin: true }))).toContain(
       refused("tarnel:settings:save"),
     );
+    expect(await refusal(page, () => window.corvaneTarnel.answerAgreement(true))).toContain(
+      "Refused tarnel:agreement:answer: caller is not the agreement window",
+    );
     expect(await page.evaluate(() => window.corvaneTarnel.retryAutomation())).toEqual({ ok: false });
   });
 

@@ -60,6 +60,8 @@ export const adapters = {
   onPopularTaskDelta: hear("tarnel:event:popularTaskDelta"),
   runScopedScreenTask: (adapterId: AdapterId, brief: SentOn<"tarnel:adapter:runScopedScreenTask">["brief"]) =>
     ask("tarnel:adapter:runScopedScreenTask", { adapterId, brief }),
+  listReceipts: () => ask("tarnel:agenda:receipts:list"),
+  getReceipt: (id: string) => ask("tarnel:agenda:receipts:get", { id }),
 
   saveAdapterCredentials: (adapterId: AdapterId, creds: Record<string, unknown>) =>
     ask("tarnel:settings:saveAdapterCredentials", { adapterId, creds }),

@@ -52,8 +52,8 @@ export const automation = {
   onLiveCallTakeOverRequested: hear("tarnel:event:liveCallTakeOver"),
 
   onShowSnippet: hear("event:show-snippet"),
-  copySnippet: () => ask("snippet:copy"),
-  dismissSnippet: () => ask("snippet:dismiss"),
+  copySnippet: async () => void (await ask("snippet:copy")),
+  dismissSnippet: async () => void (await ask("snippet:dismiss")),
   pasteSnippetReply: () => ask("snippet:paste"),
   sendSnippetReply: (text: string) => ask("snippet:send-reply", { text }),
   focusSnippetReply: (focus: boolean) => ask("snippet:focus", { focus }),

@@ -7,7 +7,8 @@ export const learning = {
   prefsSave: (rule: SentOn<"tarnel:prefs:save">) => ask("tarnel:prefs:save", rule),
   prefsUpdate: (change: SentOn<"tarnel:prefs:update">) => ask("tarnel:prefs:update", change),
   prefsDelete: (rule: SentOn<"tarnel:prefs:delete">) => ask("tarnel:prefs:delete", rule),
-  prefsMerge: (rows: SentOn<"tarnel:prefs:merge">["rows"]) => ask("tarnel:prefs:merge", { rows }),
+  prefsMerge: (rows: SentOn<"tarnel:prefs:merge">["rows"], clinicId?: string | null) =>
+    ask("tarnel:prefs:merge", { clinicId, rows }),
   prefsMarkSynced: (prefId: string, rev: number) => ask("tarnel:prefs:markSynced", { prefId, rev }),
   prefsApplied: () => ask("tarnel:prefs:applied", {}),
   prefsAdoptClinic: (clinicId: string) => ask("tarnel:prefs:adoptClinic", { clinicId }),
@@ -41,7 +42,4 @@ export const learning = {
   demoStatus: () => ask("tarnel:demo:status"),
   onDemoState: hear("tarnel:event:demoState"),
   onDemoFeed: hear("tarnel:event:demoFeed"),
-
-  listReceipts: () => ask("tarnel:agenda:receipts:list"),
-  getReceipt: (id: string) => ask("tarnel:agenda:receipts:get", { id }),
 };

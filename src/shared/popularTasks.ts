@@ -37,8 +37,11 @@ export interface PopularTaskResult {
   dateVerified?: boolean;
   scheduleReadRefusal?: ScheduleReadRefusal;
   emptyDay?: "confirmed" | "unconfirmed";
-  emptyDayChoice?: unknown;
+  emptyDayChoice?: EmptyDayChoice;
 }
+
+/** What a person wants when the day holds no appointments. */
+export type EmptyDayChoice = { kind: "day"; date: string } | { kind: "retry" } | { kind: "dismiss" };
 
 /** Why the appointments seen on screen were withheld as unreadable. */
 export interface ScheduleReadRefusal {

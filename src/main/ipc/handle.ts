@@ -22,7 +22,8 @@ export function handle(
   for (const [key, answer] of Object.entries(answers)) {
     const channel: RequestChannel = IPC[key as KeyOf<"request">];
     ipcMain.handle(channel.name, (event, sent) => {
-      if (channel.callers.refusal && !mayCall(channel.callers, event)) return channel.callers.refusal;
+      const { refusal } = channel.callers;
+      if (typeof refusal === "object" && !mayCall(channel.callers, event)) return refusal;
       assertTrustedSender(channel, event);
       return (answer as (payload: unknown, page: WebContents) => unknown)(read(channel, sent), event.sender);
     });
@@ -41,10 +42,12 @@ export function listen<S extends z.ZodType>(
   });
 }
 
-function assertTrustedSender(channel: RequestChannel, event: IpcMainInvokeEvent): void {
-  if (mayCall(channel.callers, event)) return;
+function assertTrustedSender({ name, callers }: RequestChannel, event: IpcMainInvokeEvent): void {
+  if (mayCall(callers, event)) return;
+  if (typeof callers.refusal === "string") throw new Error(callers.refusal);
   const origin = originOf(event.senderFrame?.url) ?? "unknown";
-  throw new Error(`Refused ${channel.name}: caller origin ${origin} is not the Corvane app`);
+  const caller = callers.webApp ? `origin ${origin} is not the Corvane app` : `is not the ${callers.windows} window`;
+  throw new Error(`Refused ${name}: caller ${caller}`);
 }
 
 function mayCall({ anyPage, webApp, windows }: Callers, event: IpcMainInvokeEvent | IpcMainEvent): boolean {

@@ -1,7 +1,6 @@
 import { z } from "zod";
 import type { AdapterDescriptor, ConnectionTestResult } from "../adapter.ts";
 import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../patients.ts";
-import { POPULAR_TASK_IDS, type PopularTaskDelta, type PopularTaskResult } from "../popularTasks.ts";
 import type { DentalChartRead, IdentityEnrichResult, Note, RecordRead } from "../record.ts";
 import type {
   Appointment,
@@ -43,48 +42,16 @@ const availabilityRead = oneAdapter.extend({
   durationMinutes: z.int().min(10).max(240).optional(),
 });
 
-const popularTask = oneAdapter.extend({
-  taskId: z.enum(POPULAR_TASK_IDS),
-  params: z.record(z.string(), z.unknown()).optional(),
-  runId: z.string().min(1).max(128).optional(),
-});
-
-/** A read-only job on screen, written for this one occasion. */
-export const routine = z
-  .strictObject({
-    kind: z.enum(["read-schedule", "read-charts"]),
-    brief: z.string().min(1).max(600),
-    dayISO: z.string().regex(/^\d{4}-\d{2}-\d{2}$/, "dayISO must be YYYY-MM-DD"),
-    scope: z
-      .array(
-        z.strictObject({
-          patientId: patientIdSchema,
-          patientName: z.string().min(1).max(255),
-          dob: daySchema.optional(),
-          pmsExternalId: z.string().min(1).max(64).optional(),
-          appointmentAt: z.string().min(1).max(40),
-        }),
-      )
-      .max(5),
-    pull: z
-      .array(z.enum(["reason", "alerts", "meds", "allergies", "last-visit", "treatment-plan", "imaging", "balance"]))
-      .max(8),
-    stepCap: z.int().min(1).max(45),
-    timeoutMs: z
-      .int()
-      .min(1)
-      .max(20 * 60_000),
-    readOnly: z.literal(true),
-    runId: z.string().min(1).max(100),
-  })
-  .refine(({ kind, scope }) => (kind === "read-charts") === scope.length > 0, {
-    message: "read-charts names 1..5 patients; read-schedule names none",
-  });
-
 /** Which practice software is in front of the person, if any. */
 export type ActivePms =
   | { kind: "detected"; adapterId: string; displayName: string }
-  | { kind: "none"; unsupported?: { candidates: unknown[] } };
+  | { kind: "none"; unsupported?: { candidates: UnsupportedPmsHint[] } };
+
+/** A practice software that is there and that no adapter serves. */
+export interface UnsupportedPmsHint {
+  label: string;
+  via: "process" | "browser-tab";
+}
 
 /** A failed walk through today's charts, as the web app hears of it. */
 export interface AutomationErrorReport {
@@ -165,19 +132,8 @@ export const adapterChannels = {
     .takes(oneAdapter.extend({ externalId: z.string().min(1).max(64), newStartsAt: z.string().min(1).max(40) }))
     .gives<UpdateAppointmentResult>(),
 
-  RUN_CUA_POPULAR_TASK: request("tarnel:adapter:runCuaPopularTask", webApp)
-    .takes(popularTask)
-    .gives<PopularTaskResult>(),
-  ANSWER_POPULAR_TASK: request("tarnel:adapter:answerPopularTask", webApp)
-    .takes(z.object({ runId: z.string().min(1).max(128), choice: z.string().min(1).max(500) }))
-    .gives<{ ok: boolean }>(),
-  RUN_SCOPED_SCREEN_TASK: request("tarnel:adapter:runScopedScreenTask", webApp)
-    .takes(oneAdapter.extend({ brief: routine }))
-    .gives<unknown>(),
-
   EVENT_PATIENTS_IMPORTED: event<PatientsImported>()("tarnel:event:patientsImported"),
   EVENT_CAPABILITIES_CHANGED: event<CapabilitiesChanged>()("tarnel:event:capabilitiesChanged"),
   EVENT_AUTOMATION_ERROR_REPORTED: event<AutomationErrorReport>()("tarnel:event:automationErrorReported"),
-  EVENT_POPULAR_TASK_DELTA: event<PopularTaskDelta>()("tarnel:event:popularTaskDelta"),
   EVENT_PMS_CHANGED: event<ActivePms>()("tarnel:event:pmsChanged"),
 };

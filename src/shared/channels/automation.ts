@@ -7,14 +7,11 @@ import { anyPage, event, everyPageOfOurs, notice, only, politely, request, webAp
 
 type Ok = { ok: boolean };
 
-/** A picture of the screen behind the chrome; a rectangle in the window's own pixels. */
-export interface Backdrop {
-  dataUrl?: string;
-  rect?: Rect;
-  seq?: number;
-  seed?: true;
-  none?: true;
-}
+/** A picture of the screen behind the chrome, of the whole window unless it has a rectangle in the window's own pixels. */
+export type Backdrop = { dataUrl: string; rect?: Rect; seq?: number } | { clear: true };
+
+/** The screen as the engine last saw it. The seed comes first, if there is one, and lasts until the engine has looked. */
+export type LiveBackdrop = { dataUrl: string; rect: Rect; seq: number; seed?: true } | { seed: true; none: true };
 
 const reply = politely(everyPageOfOurs);
 const sideWindows = politely(only("overlay", "live-call", "snippet"));
@@ -35,7 +32,7 @@ export const automationChannels = {
   SETTLE_DISMISS: request("tarnel:automation:settleDismiss", overlay).gives<Ok>(),
   AUTOMATION_REQUEST_TEACH: request("tarnel:automation:requestTeach", overlay).gives<Ok & { chooser?: true }>(),
 
-  OVERLAY_PAINTED: request("tarnel:automation:painted", overlay).gives<Ok>(),
+  OVERLAY_PAINTED: request("tarnel:automation:painted", anyPage).gives<Ok>(),
   OVERLAY_CHROME_RECTS: notice("tarnel:automation:chromeRects", overlay, z.object({ rects: z.unknown() })),
   SET_OVERLAY_MOUSE_INTERACTIVE: request("tarnel:automation:setMouseInteractive", sideWindows)
     .takes(z.object({ interactive: z.unknown().transform(Boolean) }))
@@ -53,8 +50,8 @@ export const automationChannels = {
   EVENT_AUTOMATION_PROGRESS: event<(ProgressHudView & { insets: WorkAreaInsets }) | null>()(
     "tarnel:automation:progress",
   ),
-  EVENT_AUTOMATION_BACKDROP: event<Backdrop | null>()("tarnel:automation:backdrop"),
-  EVENT_AUTOMATION_LIVE_BACKDROP: event<Backdrop | null>()("tarnel:automation:liveBackdrop"),
+  EVENT_AUTOMATION_BACKDROP: event<Backdrop>()("tarnel:automation:backdrop"),
+  EVENT_AUTOMATION_LIVE_BACKDROP: event<LiveBackdrop | null>()("tarnel:automation:liveBackdrop"),
   EVENT_AUTOMATION_GLASS: event<{ glass: "blur" | "frost" }>()("tarnel:automation:glass"),
   EVENT_OVERLAY_SHOWN: event()("tarnel:automation:shown"),
   EVENT_OVERLAY_LEAVING: event()("tarnel:automation:leaving"),
@@ -99,6 +96,12 @@ const micIssue = z.enum(MIC_ISSUES).nullable().optional();
 const appointmentId = z.string().min(1).max(64);
 const SILENCE_WARNING_MAX_AHEAD_MS = 15 * 60_000;
 
+/** How the warning that nothing is heard any more ended. */
+export interface SilenceWarningChoice {
+  appointmentId: string;
+  choice: "dismiss" | "end" | "end_and_new" | "timeout" | "superseded";
+}
+
 /** The cards that the web app shows while it records a visit. */
 export const scribeChannels = {
   SCRIBE_HUD_UPDATE: request("tarnel:scribe-hud:update", everyPageOfOurs)
@@ -135,7 +138,7 @@ export const scribeChannels = {
     )
     .gives<boolean>(),
   HIDE_SILENCE_WARNING: request("tarnel:silenceWarning:hide", everyPageOfOurs).takes(z.object({ appointmentId })),
-  EVENT_SILENCE_WARNING_CHOICE: event<{ appointmentId: string; choice: string }>()("tarnel:silenceWarning:choice"),
+  EVENT_SILENCE_WARNING_CHOICE: event<SilenceWarningChoice>()("tarnel:silenceWarning:choice"),
 };
 
 const line = { role: z.enum(["caller", "assistant"]), text: z.string().max(2000) };
@@ -158,6 +161,13 @@ export const liveCallView = z.object({
 });
 export type LiveCallView = z.infer<typeof liveCallView>;
 
+/** An agent's run, as the card of a live call tells of it. */
+export type LiveCallCua =
+  | { kind: "running"; title: string; detail?: string; startedAtMs: number; paused?: boolean }
+  | { kind: "done"; title: string; detail?: string }
+  | { kind: "error"; detail: string };
+
+const liveCall = { ...only("live-call"), refusal: "Refused takeOverLiveCall: caller is not the live-call overlay" };
 const snippet = only("snippet");
 
 /** The cards at the side of the screen: a live phone call, and a message from support. */
@@ -165,16 +175,18 @@ export const sideCardChannels = {
   UPDATE_LIVE_CALL: request("tarnel:liveCall:update", webApp)
     .takes(z.object({ view: liveCallView }))
     .gives<Ok>(),
-  TAKE_OVER_LIVE_CALL: request("tarnel:liveCall:takeOver", only("live-call")).gives<Ok>(),
-  EVENT_LIVE_CALL_STATE: event<unknown>()("tarnel:liveCall:state"),
+  TAKE_OVER_LIVE_CALL: request("tarnel:liveCall:takeOver", liveCall).gives<Ok>(),
+  EVENT_LIVE_CALL_STATE: event<{ view: LiveCallView; cua: LiveCallCua | null }>()("tarnel:liveCall:state"),
   EVENT_LIVE_CALL_TAKEOVER: event<{ callId: string }>()("tarnel:event:liveCallTakeOver"),
 
-  EVENT_SHOW_SNIPPET: event<unknown>()("event:show-snippet"),
-  SNIPPET_COPY: request("snippet:copy", snippet),
-  SNIPPET_DISMISS: request("snippet:dismiss", snippet),
-  SNIPPET_PASTE: request("snippet:paste", snippet).gives<unknown>(),
+  EVENT_SHOW_SNIPPET: event<{ snippet: string }>()("event:show-snippet"),
+  SNIPPET_COPY: request("snippet:copy", snippet).gives<Ok>(),
+  SNIPPET_DISMISS: request("snippet:dismiss", snippet).gives<Ok>(),
+  SNIPPET_PASTE: request("snippet:paste", snippet).gives<{ ok: true; text: string }>(),
   SNIPPET_SEND_REPLY: request("snippet:send-reply", snippet)
-    .takes(z.object({ text: z.string() }))
-    .gives<unknown>(),
-  SNIPPET_FOCUS: request("snippet:focus", snippet).takes(z.object({ focus: z.boolean() })),
+    .takes(z.object({ text: z.string().default("") }))
+    .gives<Ok>(),
+  SNIPPET_FOCUS: request("snippet:focus", snippet)
+    .takes(z.object({ focus: z.boolean() }))
+    .gives<Ok>(),
 };

@@ -4,7 +4,7 @@ import { z } from "zod";
 export type WindowRole =
   "main" | "settings" | "agreement" | "overlay" | "live-call" | "snippet" | "update-card" | "room-listener";
 
-/** Who may use a channel. Anybody else is refused with an error, or gets the refusal as an answer where one is given. */
+/** Who may use a channel. */
 export interface Callers {
   /** Pages of the web app's origin. */
   webApp?: boolean;
@@ -12,7 +12,8 @@ export interface Callers {
   windows?: readonly WindowRole[];
   /** Every page that has the page API. */
   anyPage?: boolean;
-  refusal?: { ok: false };
+  /** What anybody else gets: this answer, or an error with this text. Without either, the error names the caller. */
+  refusal?: { ok: false } | string;
 }
 
 const ownWindows = ["settings", "agreement", "overlay", "live-call", "snippet"] as const;

@@ -4,9 +4,11 @@ import { askAnythingChannels, doctorChannels } from "./assistants.ts";
 import { automationChannels, scribeChannels, sideCardChannels } from "./automation.ts";
 import type { EventChannel, NoticeChannel, RequestChannel } from "./channel.ts";
 import { directDbChannels } from "./directDb.ts";
-import { fleetChannels, learningChannels, preferenceChannels } from "./learning.ts";
+import { learningChannels } from "./learning.ts";
+import { fleetChannels, preferenceChannels } from "./preferences.ts";
 import { programChannels } from "./program.ts";
 import { roomChannels } from "./room.ts";
+import { runChannels } from "./runs.ts";
 import { updateChannels } from "./updates.ts";
 import { watchtowerChannels } from "./watchtower.ts";
 
@@ -14,6 +16,7 @@ import { watchtowerChannels } from "./watchtower.ts";
 export const IPC = {
   ...programChannels,
   ...adapterChannels,
+  ...runChannels,
   ...directDbChannels,
   ...automationChannels,
   ...scribeChannels,

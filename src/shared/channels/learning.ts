@@ -5,128 +5,6 @@ import { event, request, webApp } from "./channel.ts";
 
 const id = (max: number) => z.string().min(1).max(max);
 const upTo = (max: number) => z.string().max(max);
-const noFields = z.object({}).optional();
-
-/** One rule as the web app keeps it. */
-export const prefRemoteRowSchema = z.object({
-  schema: upTo(64).optional(),
-  pref_id: id(64),
-  scope: z.object({ pms_id: id(64), task_id: id(64) }),
-  text: upTo(1024),
-  source: upTo(16).optional(),
-  field_key: upTo(64).nullable().optional(),
-  status: upTo(16).optional(),
-  rev: z.int().min(0).max(1_000_000).optional(),
-  created_at: upTo(64).optional(),
-  updated_at: upTo(64).optional(),
-  created_by: upTo(64).optional(),
-  updated_by: upTo(64).optional(),
-  origin_receipt_id: upTo(128).nullable().optional(),
-});
-
-const owner = { clinicId: id(64), userId: upTo(64).optional() };
-
-/** How this clinic wants its jobs done, and the corrections on trial. */
-export const preferenceChannels = {
-  PREFS_LIST: request("tarnel:prefs:list", webApp).takes(noFields).gives<unknown>(),
-  PREFS_SAVE: request("tarnel:prefs:save", webApp)
-    .takes(
-      z.strictObject({
-        ...owner,
-        pmsId: id(64),
-        taskId: id(64),
-        text: id(4000),
-        source: z.enum(["pick", "typed"]),
-        fieldKey: upTo(64).nullable().optional(),
-        originReceiptId: upTo(128).nullable().optional(),
-      }),
-    )
-    .gives<unknown>(),
-  PREFS_UPDATE: request("tarnel:prefs:update", webApp)
-    .takes(
-      z.object({
-        ...owner,
-        prefId: id(64),
-        text: id(4000).optional(),
-        status: z.enum(["active", "disabled"]).optional(),
-      }),
-    )
-    .gives<unknown>(),
-  PREFS_DELETE: request("tarnel:prefs:delete", webApp)
-    .takes(z.object({ ...owner, prefId: id(64) }))
-    .gives<unknown>(),
-  PREFS_MERGE: request("tarnel:prefs:merge", webApp)
-    .takes(z.object({ rows: z.array(prefRemoteRowSchema).max(500) }))
-    .gives<unknown>(),
-  PREFS_MARK_SYNCED: request("tarnel:prefs:markSynced", webApp)
-    .takes(z.object({ prefId: id(64), rev: z.int().min(0).max(1_000_000) }))
-    .gives<unknown>(),
-  PREFS_APPLIED: request("tarnel:prefs:applied", webApp).takes(noFields).gives<unknown>(),
-  PREFS_ADOPT_CLINIC: request("tarnel:prefs:adoptClinic", webApp)
-    .takes(z.object({ clinicId: id(64) }))
-    .gives<unknown>(),
-  ADJUSTMENTS_LIST: request("tarnel:adjustments:list", webApp).takes(noFields).gives<unknown>(),
-  ADJUSTMENTS_SET_STATE: request("tarnel:adjustments:setState", webApp)
-    .takes(z.object({ prefId: id(128), state: z.enum(["reinstate", "revert"]) }))
-    .gives<unknown>(),
-  ADJUSTMENTS_RUN_CHECK: request("tarnel:adjustments:runCheck", webApp)
-    .takes(z.object({ prefId: id(128) }))
-    .gives<unknown>(),
-};
-
-const hashes = z.array(id(128)).max(5000).optional();
-const when = upTo(64).optional();
-
-/** Skills and fixes that the clinics share. */
-export const fleetChannels = {
-  FLEET_PEEK_EVENTS: request("tarnel:fleet:peekEvents", webApp)
-    .takes(z.object({ max: z.int().min(1).max(200).optional() }))
-    .gives<unknown>(),
-  FLEET_ACK_EVENTS: request("tarnel:fleet:ackEvents", webApp)
-    .takes(z.object({ ids: z.array(id(128)).max(200) }))
-    .gives<unknown>(),
-  FLEET_LIST_SHAREABLE_SKILLS: request("tarnel:fleet:listShareableSkills", webApp).gives<unknown>(),
-  FLEET_READ_SKILL: request("tarnel:fleet:readSkill", webApp)
-    .takes(z.object({ taskSignature: id(160), version: z.int().min(1) }))
-    .gives<unknown>(),
-  FLEET_INSTALL_SKILL: request("tarnel:fleet:installSkill", webApp)
-    .takes(z.object({ skillJson: id(262_144) }))
-    .gives<unknown>(),
-  FLEET_REMOVE_SKILL: request("tarnel:fleet:removeSkill", webApp)
-    .takes(z.object({ pmsId: id(64), taskId: id(64), expectedSha256: z.string().regex(/^[0-9a-f]{64}$/) }))
-    .gives<unknown>(),
-  FLEET_SYNC_STATE: request("tarnel:fleet:syncState", webApp)
-    .takes(
-      z.object({
-        patch: z
-          .object({
-            lastSkillPullAt: when,
-            lastRecipePullAt: when,
-            catalogDrainedAt: when,
-            pullHeartbeatAt: when,
-            lastPrefPullAt: when,
-            pushedHashes: hashes,
-            pushedRecipeHashes: hashes,
-            pmsFamilies: z
-              .array(z.string().regex(/^[a-z0-9_-]{1,64}$/))
-              .max(20)
-              .optional(),
-          })
-          .optional(),
-      }),
-    )
-    .gives<unknown>(),
-  FLEET_LIST_SHAREABLE_RECIPES: request("tarnel:fleet:listShareableRecipes", webApp).gives<unknown>(),
-  FLEET_READ_RECIPE: request("tarnel:fleet:readRecipe", webApp)
-    .takes(z.object({ recipeId: id(128) }))
-    .gives<unknown>(),
-  FLEET_APPLY_RECIPE: request("tarnel:fleet:applyRecipe", webApp)
-    .takes(z.object({ recipeJson: id(65_536) }))
-    .gives<unknown>(),
-  LIST_TAUGHT_SKILLS: request("tarnel:skills:list", webApp)
-    .takes(z.strictObject({ includeSeeds: z.boolean().optional() }).nullish())
-    .gives<unknown>(),
-};
 
 const demoTask = z.discriminatedUnion("kind", [
   z.object({
@@ -172,9 +50,154 @@ export const demoFeedEventSchema = z.strictObject({
 });
 export type DemoFeedEvent = z.infer<typeof demoFeedEventSchema>;
 
+/** What the engine says of one demonstration that it has turned into a skill. */
+export interface DemoCompileSummary {
+  task_signature: string;
+  skill_version: number;
+  steps: number;
+  intents: string[];
+  deleted_session: boolean;
+  repaired?: boolean;
+  base_version?: number;
+  version?: number;
+  trust?: string;
+}
+
+interface DemoRepaired {
+  repaired?: boolean;
+  baseVersion?: number;
+  version?: number;
+}
+
+export interface DemoPreview extends DemoRepaired {
+  demoId: string;
+  taskName: string;
+  stepCount: number;
+  intents: string[];
+}
+
+export type DemoStopResult =
+  | ({ ok: true; demoId: string; preview: DemoPreview; saved: DemoCompileSummary } & DemoRepaired)
+  | { ok: true; demoId: string; saved: DemoCompileSummary }
+  | { ok: true; demoId: string; discarded: true }
+  | { ok: false; demoId: string; error: string };
+
+/** The demonstration that is going on, if any. */
+export interface DemoStatus {
+  active: boolean;
+  demoId: string | null;
+  state: "recording" | "processing" | null;
+  task: DemoStartRequest["task"] | null;
+  startedAtMs: number | null;
+  eventCount: number;
+  micLevel: number | null;
+  preview: null;
+  error: null;
+  recentFeed?: DemoFeedEvent[];
+}
+
+export interface DemoStateEvent {
+  demoId: string;
+  state: "recording" | "processing" | "done" | "failed";
+  taskName: string;
+  eventCount: number;
+  micLevel: number | null;
+  startedAtMs: number;
+  result?: DemoPreview;
+  saved?: DemoCompileSummary;
+  error?: string;
+}
+
+export interface ShadowRecorderStatus {
+  running: boolean;
+  sinceTs: number | null;
+  events: number;
+  sessionFile: string | null;
+  suspended: boolean;
+  lastHeartbeatTs: number | null;
+  lastError: string | null;
+  restartsThisHour: number;
+  downReason: string | null;
+}
+
+export interface ShadowConsentRecord {
+  active: boolean;
+  clinic_id?: string;
+  granted_by?: string;
+  granted_at?: string;
+  doc_version?: string;
+  retention_days?: number;
+  capture_screens?: boolean;
+}
+
+export interface ShadowStatus {
+  enabled: boolean;
+  recorder: ShadowRecorderStatus;
+  /** What the engine itself has stored. */
+  cli: {
+    ok: boolean;
+    consent: ShadowConsentRecord | null;
+    sessions: { count: number; total_events: number };
+    proposals: { proposed: number; approved: number; dismissed: number; already_owned: number };
+  } | null;
+  cliError: string | null;
+  lastMineAt: string | null;
+  lastMine: ShadowMineSummary | null;
+}
+
+export type ShadowConsentResult = { recorder: ShadowRecorderStatus } & (
+  | { ok: true; enabled: boolean; consent: ShadowConsentRecord | null; purgedSessions?: number }
+  | { ok: false; enabled: false; error: string }
+);
+
+/** One search of the recordings for jobs that come back. */
+export interface ShadowMineSummary {
+  ok: boolean;
+  sessions_mined?: number;
+  sessions_skipped?: number;
+  trajectories?: number;
+  proposals_created?: number;
+  proposals_updated?: number;
+  retention_deleted?: number;
+  error?: string;
+}
+
+/** A job that people were seen to do again and again. */
+export interface ShadowProposal {
+  proposal_id: string;
+  pms_id: string;
+  app_label: string;
+  matched_task_id: string | null;
+  task_name: string | null;
+  n_demonstrations: number;
+  first_seen: number;
+  last_seen: number;
+  avg_steps: number;
+  median_duration_s: number;
+  confidence: number;
+  status: "proposed" | "approved" | "dismissed" | "already_owned" | "accumulating";
+  created_at: string;
+  updated_at: string;
+  title?: string;
+  steps_preview?: string[];
+}
+
+export type ShadowProposalActResult = { proposal_id: string } & (
+  | { ok: true; status: string; draft_saved?: boolean; pms_id?: string; task_id?: string; verify?: "on_next_run" }
+  | { ok: false; error: string }
+);
+
+export interface ShadowProposalsNotice {
+  pending: number;
+  fresh: Pick<
+    ShadowProposal,
+    "proposal_id" | "task_name" | "app_label" | "n_demonstrations" | "title" | "steps_preview"
+  >[];
+}
+
 /** What the program learns by watching, and what a person teaches it. */
 export const learningChannels = {
-  SHADOW_STATUS: request("tarnel:shadow:status", webApp).gives<unknown>(),
+  SHADOW_STATUS: request("tarnel:shadow:status", webApp).gives<ShadowStatus>(),
   SHADOW_SET_CONSENT: request("tarnel:shadow:setConsent", webApp)
     .takes(
       z.object({
@@ -184,22 +207,23 @@ export const learningChannels = {
         retentionDays: z.int().min(1).max(365).optional(),
       }),
     )
-    .gives<unknown>(),
-  SHADOW_LIST_PROPOSALS: request("tarnel:shadow:proposals", webApp).gives<unknown>(),
+    .gives<ShadowConsentResult>(),
+  SHADOW_LIST_PROPOSALS: request("tarnel:shadow:proposals", webApp).gives<{
+    ok: boolean;
+    proposals: ShadowProposal[];
+    error?: string;
+  }>(),
   SHADOW_ACT_PROPOSAL: request("tarnel:shadow:actProposal", webApp)
     .takes(z.object({ proposalId: id(128), action: z.enum(["approve", "dismiss"]) }))
-    .gives<unknown>(),
-  SHADOW_MINE_NOW: request("tarnel:shadow:mineNow", webApp).gives<unknown>(),
-  EVENT_SHADOW_PROPOSALS: event<unknown>()("tarnel:event:shadowProposals"),
+    .gives<ShadowProposalActResult>(),
+  SHADOW_MINE_NOW: request("tarnel:shadow:mineNow", webApp).gives<ShadowMineSummary>(),
+  EVENT_SHADOW_PROPOSALS: event<ShadowProposalsNotice>()("tarnel:event:shadowProposals"),
 
-  DEMO_START: request("tarnel:demo:start", webApp).takes(demoStart).gives<unknown>(),
-  DEMO_STOP: request("tarnel:demo:stop", webApp).takes(demoStop).gives<unknown>(),
-  DEMO_STATUS: request("tarnel:demo:status", webApp).gives<unknown>(),
-  EVENT_DEMO_STATE: event<unknown>()("tarnel:event:demoState"),
+  DEMO_START: request("tarnel:demo:start", webApp)
+    .takes(demoStart)
+    .gives<{ ok: true; demoId: string } | { ok: false; error: string; consentRequired?: true }>(),
+  DEMO_STOP: request("tarnel:demo:stop", webApp).takes(demoStop).gives<DemoStopResult>(),
+  DEMO_STATUS: request("tarnel:demo:status", webApp).gives<DemoStatus>(),
+  EVENT_DEMO_STATE: event<DemoStateEvent>()("tarnel:event:demoState"),
   EVENT_DEMO_FEED: event<DemoFeedEvent>()("tarnel:event:demoFeed"),
-
-  RECEIPTS_LIST: request("tarnel:agenda:receipts:list", webApp).gives<unknown[]>(),
-  RECEIPTS_GET: request("tarnel:agenda:receipts:get", webApp)
-    .takes(z.object({ id: id(128) }))
-    .gives<unknown>(),
 };

@@ -24,10 +24,17 @@ export const watchtowerCommand = z
     $id: commandId,
     commandId,
     verb: z.enum(WATCHTOWER_COMMAND_VERBS),
-    args: z.string().max(2000).nullable(),
-    expires_at: z.string().max(64).nullable(),
+    args: z.string().max(2000).nullish(),
+    expires_at: z.string().max(64).nullish(),
   })
   .refine((command) => command.$id ?? command.commandId, { message: "command id required" });
+
+export interface WatchtowerCommandResult {
+  commandId: string;
+  /** "acked": the result follows under the same id. */
+  state: "done" | "failed" | "acked";
+  result: Record<string, unknown>;
+}
 
 export const cuaRunFailedPayloadSchema = z.object({
   runId: z.string().min(1).max(128),
@@ -79,10 +86,12 @@ export interface BundleReadyPayload {
 
 /** Diagnostics that the web app carries to the maker. */
 export const watchtowerChannels = {
-  WATCHTOWER_COMMAND: request("tarnel:watchtower:command", webApp).takes(watchtowerCommand).gives<unknown>(),
+  WATCHTOWER_COMMAND: request("tarnel:watchtower:command", webApp)
+    .takes(watchtowerCommand)
+    .gives<WatchtowerCommandResult>(),
   WATCHTOWER_MACHINE_LABEL: request("tarnel:watchtower:machineLabel", everyPageOfOurs).gives<string>(),
   EVENT_WATCHTOWER_INCIDENT: event<WatchtowerIncident>()("tarnel:event:watchtowerIncident"),
   EVENT_CUA_RUN_FAILED: event<RunFailedNotice>()("tarnel:event:cuaRunFailed"),
-  WATCHTOWER_COMMAND_RESULT: event<unknown>()("tarnel:event:watchtowerCommandResult"),
+  WATCHTOWER_COMMAND_RESULT: event<WatchtowerCommandResult>()("tarnel:event:watchtowerCommandResult"),
   WATCHTOWER_BUNDLE_READY: event<BundleReadyPayload>()("tarnel:event:watchtowerBundleReady"),
 };
