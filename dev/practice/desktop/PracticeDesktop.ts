@@ -1,10 +1,9 @@
 import { basename } from "node:path";
 import type {
-  BrowserWindow,
   Desktop,
   InputEvent,
-  PowerShellRun,
-  RegistryQuery,
+  RegistryData,
+  RegistryPath,
   RunningProcess,
   ScreenRect,
   TitledWindow,
@@ -59,7 +58,7 @@ export class PracticeDesktop implements Desktop {
 
   /** Topmost first. */
   #windows: PracticeWindow[] = [];
-  #processes: (RunningProcess & { path: string })[] = [];
+  #processes: RunningProcess[] = [];
   #nextHandle = 0x10010;
   /** Above every real process id, so that nothing here is taken for a real process. */
   #nextPid = 10_000_000;
@@ -69,9 +68,7 @@ export class PracticeDesktop implements Desktop {
   #lastInput = { at: Date.now() - 3_600_000, ours: false };
   #chords: { hwnd: WindowHandle; keys: number[] }[] = [];
   #listeners = new Set<(event: InputEvent) => void>();
-  #cursorShown = true;
-  #registry = new Map<string, string>();
-  #browserWindows: BrowserWindow[] = [];
+  #registry: { key: string; name: string; data: RegistryData }[] = [];
   #scriptAnswers: { part: string; output: string }[] = [];
 
   // What a test does.
@@ -101,7 +98,7 @@ export class PracticeDesktop implements Desktop {
     const { state } = window;
     const hwnd = nativeHandle(window);
     if (!this.#processes.some(({ pid }) => pid === process.pid))
-      this.#processes.push({ pid: process.pid, parentPid: 4, exe: basename(process.execPath), path: process.execPath });
+      this.#processes.push({ pid: process.pid, parentPid: 4, exe: basename(process.execPath) });
     let otherStyles = state.transparent ? layered : 0;
     const seen: PracticeWindow = {
       hwnd,
@@ -153,18 +150,10 @@ export class PracticeDesktop implements Desktop {
     if (this.#foreground === hwnd) this.#foreground = "0";
   }
 
-  startProcess({
-    exe,
-    path = `C:\\Program Files\\${exe}`,
-    parentPid = 4,
-  }: {
-    exe: string;
-    path?: string;
-    parentPid?: number;
-  }): number {
+  startProcess({ exe, parentPid = 4 }: { exe: string; parentPid?: number }): number {
     const pid = this.#nextPid;
     this.#nextPid += 1;
-    this.#processes.push({ pid, parentPid, exe, path });
+    this.#processes.push({ pid, parentPid, exe });
     return pid;
   }
 
@@ -198,17 +187,8 @@ export class PracticeDesktop implements Desktop {
     return this.#chords;
   }
 
-  cursorShown(): boolean {
-    return this.#cursorShown;
-  }
-
-  /** What `reg.exe query` prints for a key, or for one value of it ("" is the default value). */
-  setRegistry(key: string, output: string, value?: string): void {
-    this.#registry.set(registryEntry(key, value), output);
-  }
-
-  setBrowserWindows(windows: BrowserWindow[]): void {
-    this.#browserWindows = windows;
+  setRegistryValue(key: RegistryPath, name: string, data: RegistryData): void {
+    this.#registry.push({ key, name, data });
   }
 
   /** What PowerShell prints for a script that contains this text. */
@@ -227,10 +207,6 @@ export class PracticeDesktop implements Desktop {
     return window ? this.#seen(window) : null;
   }
 
-  async enumerateChromiumBrowserWindows(): Promise<BrowserWindow[]> {
-    return this.#browserWindows;
-  }
-
   getForegroundWindow(): WindowHandle {
     return this.#foreground;
   }
@@ -243,12 +219,12 @@ export class PracticeDesktop implements Desktop {
     return this.#takeForeground(hwnd, this.#guard !== "closed");
   }
 
-  showWindow(hwnd: WindowHandle, how: "maximise" | "restore" | "showInactive"): void {
+  showWindow(hwnd: WindowHandle): void {
     const window = this.#find(hwnd);
     if (!window || window.own) return;
     window.visible = true;
     window.minimised = false;
-    if (how !== "showInactive") this.#bringForward(window);
+    this.#bringForward(window);
   }
 
   windowBelow(hwnd: WindowHandle | null): WindowHandle {
@@ -326,21 +302,8 @@ export class PracticeDesktop implements Desktop {
     };
   }
 
-  canHideSystemCursor(): boolean {
-    return true;
-  }
-
-  showSystemCursor(shown: boolean): boolean {
-    this.#cursorShown = shown;
-    return true;
-  }
-
   processes(): RunningProcess[] {
     return this.#processes.map(({ pid, parentPid, exe }) => ({ pid, parentPid, exe }));
-  }
-
-  processPath(pid: number): string | null {
-    return this.#processes.find((running) => running.pid === pid)?.path ?? null;
   }
 
   processExeName(pid: number): string | null {
@@ -359,11 +322,25 @@ export class PracticeDesktop implements Desktop {
     return true;
   }
 
-  async queryRegistry(key: string, { value }: RegistryQuery): Promise<string | null> {
-    return this.#registry.get(registryEntry(key, value)) ?? null;
+  registryValue(key: RegistryPath, name: string): RegistryData | null {
+    return this.#registry.findLast((entry) => entry.key === key && entry.name === name)?.data ?? null;
   }
 
-  async runPowerShell(script: string, _run: PowerShellRun): Promise<string> {
+  registryKeys(key: RegistryPath): string[] {
+    const under = this.#registry.filter((entry) => entry.key.startsWith(`${key}\\`));
+    return [
+      ...new Set(
+        under.map((entry) =>
+          entry.key
+            .slice(key.length + 1)
+            .split("\\", 1)
+            .join(),
+        ),
+      ),
+    ];
+  }
+
+  async runPowerShell(script: string): Promise<string> {
     const answer = this.#scriptAnswers.find(({ part }) => script.includes(part));
     if (!answer) throw new Error("The practice's desktop has no answer for this PowerShell script");
     return answer.output;
@@ -418,8 +395,4 @@ export class PracticeDesktop implements Desktop {
       window.extendedStyle & topmost ? 0 : this.#windows.findIndex((each) => !(each.extendedStyle & topmost));
     this.#windows.splice(under === -1 ? this.#windows.length : under, 0, window);
   }
-}
-
-function registryEntry(key: string, value?: string): string {
-  return `${key.toLowerCase()}\n${value?.toLowerCase() ?? "*"}`;
 }

@@ -36,13 +36,6 @@ export interface RunningProcess {
   exe: string;
 }
 
-export interface BrowserWindow {
-  hwnd: WindowHandle | null;
-  title: string;
-  /** What stands in the window's edit fields, the address bar among them. */
-  urls: string[];
-}
-
 /** What a person, or a program, does with keyboard and mouse, in whichever window. Escape is key code 1. */
 export type InputEvent =
   { kind: "key"; keycode: number } | { kind: "button" } | { kind: "wheel" } | { kind: "move"; x: number; y: number };
@@ -55,17 +48,15 @@ export interface CredentialStore {
   delete(account: string): boolean;
 }
 
-export interface RegistryQuery {
-  /** One value's name, "" for the key's default value; without it everything under the key, subkeys included. */
-  value?: string;
-  timeoutMs: number;
-}
+export type RegistryPath = `HKCU\\${string}` | `HKLM\\${string}`;
+
+/** A text, or a whole number; a bigint where the registry keeps 64 bits. */
+export type RegistryData = string | number | bigint;
 
 export interface PowerShellRun {
   /** Reaches the script as environment variables: what comes from outside never becomes script text. */
   inputs?: Record<string, string>;
   timeoutMs: number;
-  maxOutputBytes?: number;
 }
 
 /**
@@ -81,16 +72,13 @@ export interface Desktop {
   enumVisibleTitledWindows(): TitledWindow[];
   /** Any one window, with or without a title; null when there is none of that handle. */
   findWindow(hwnd: WindowHandle): TitledWindow | null;
-  /** The top-level windows of the browsers with their addresses; slow, and empty on any failure. */
-  enumerateChromiumBrowserWindows(): Promise<BrowserWindow[]>;
 
   getForegroundWindow(): WindowHandle;
   /** Whether the window holds the foreground afterwards. */
   setForeground(hwnd: WindowHandle): boolean;
   /** The same, while this program's input is tied to that of the program in front, which Windows lets pass more often. */
   setForegroundAttached(hwnd: WindowHandle): boolean;
-  /** "showInactive" shows, or restores from minimised, and leaves the keyboard where it is. */
-  showWindow(hwnd: WindowHandle, how: "maximise" | "restore" | "showInactive"): void;
+  showWindow(hwnd: WindowHandle, how: "maximise" | "restore"): void;
 
   /** The next top-level window below, or the topmost one when asked without a handle; "0" at the end. */
   windowBelow(hwnd: WindowHandle | null): WindowHandle;
@@ -117,14 +105,10 @@ export interface Desktop {
   releaseHeldInput(): void;
   /** Hears keyboard and mouse in all windows until the answer is called; null where they can't be heard. */
   hearInput(listener: (event: InputEvent) => void): (() => void) | null;
-  canHideSystemCursor(): boolean;
-  /** Hides or shows the system's mouse pointer everywhere; whether that worked. It comes back when the program ends. */
-  showSystemCursor(shown: boolean): boolean;
 
   /** Starts no process; null when the list can't be had. */
   processes(): RunningProcess[] | null;
-  processPath(pid: number): string | null;
-  /** The last part of that path. */
+  /** The executable's file name; null when Windows won't tell. */
   processExeName(pid: number): string | null;
   /** Ends a process and all it started, at once; whether it was found. */
   killTree(pid: number): boolean;
@@ -134,8 +118,10 @@ export interface Desktop {
    */
   endWithProgram(pid: number): boolean;
 
-  /** What `reg.exe query` prints, also when it stopped half-way; null when there is nothing. */
-  queryRegistry(key: string, query: RegistryQuery): Promise<string | null>;
+  /** One value of a key, "" naming its default value; null when there is none. */
+  registryValue(key: RegistryPath, name: string): RegistryData | null;
+  /** The names of the keys right under a key. */
+  registryKeys(key: RegistryPath): string[];
   /** The output of a fixed script. Rejects when it can't start, fails, or passes its time limit. */
   runPowerShell(script: string, run: PowerShellRun): Promise<string>;
   readonly credentials: CredentialStore;

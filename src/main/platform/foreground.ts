@@ -15,20 +15,19 @@ export interface ForegroundClimb {
  * way of asking, and `mayGoOn` is heard before each.
  */
 export function forceForeground(hwnd: WindowHandle, mayGoOn = () => true, { noKeys = false } = {}): ForegroundClimb {
-  const climb: ForegroundClimb = { ok: false, method: null };
-  const rungs = [
-    { method: "plain", ask: () => desktop().setForeground(hwnd) },
-    { method: "unlock-alt", ask: () => desktop().pressChord([altKey]) && desktop().setForeground(hwnd), keys: true },
-    { method: "attach-input", ask: () => desktop().setForegroundAttached(hwnd) },
-  ] as const;
-  for (const { method, ask, ...rung } of rungs) {
-    if ("keys" in rung && noKeys) continue;
+  const rungs: [method: ForegroundClimb["method"], ask: () => boolean][] = [
+    ["plain", () => desktop().setForeground(hwnd)],
+    ["unlock-alt", () => desktop().pressChord([altKey]) && desktop().setForeground(hwnd)],
+    ["attach-input", () => desktop().setForegroundAttached(hwnd)],
+  ];
+  let tried: ForegroundClimb["method"] = null;
+  for (const [method, ask] of rungs) {
+    if (noKeys && method === "unlock-alt") continue;
     if (!mayGoOn()) break;
-    climb.method = method;
-    climb.ok = ask();
-    if (climb.ok) break;
+    if (ask()) return { ok: true, method };
+    tried = method;
   }
-  return climb;
+  return { ok: false, method: tried };
 }
 
 /** The same for one of the program's own windows, for callers that go on whatever comes of it. */

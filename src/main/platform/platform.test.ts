@@ -3,7 +3,7 @@ import { PracticeDesktop } from "../../../dev/practice/desktop/PracticeDesktop.t
 import { chordsOf, sendAccelerator } from "./accelerator.ts";
 import { nativeWindowAvailable, useDesktop } from "./desktop.ts";
 import { forceForeground } from "./foreground.ts";
-import { isProcessRunning, processesUnder, runningAmong } from "./processes.ts";
+import { isProcessRunning } from "./processes.ts";
 
 let practice: PracticeDesktop;
 beforeEach(() => {
@@ -49,21 +49,14 @@ test.each([
   expect(sendAccelerator(accelerator)).toBe(chords !== null);
 });
 
-test("processes are found by name and by folder", () => {
-  const engine = practice.startProcess({
-    exe: "python.exe",
-    path: "C:\\Tarnel\\resources\\cua-runtime\\python\\python.exe",
-  });
-  practice.startProcess({ exe: "python.exe", path: "C:\\Tarnel\\resources\\cua-runtime-old\\python.exe" });
-  expect(isProcessRunning("Python")).toBe(true);
-  expect(isProcessRunning("python.exe' -or 1")).toBe(false);
-  expect(runningAmong(["SoftDent", "PYTHON", ""])).toEqual(["PYTHON"]);
-  expect(processesUnder("c:\\tarnel\\resources\\cua-runtime")).toEqual([engine]);
+test("a process is found by its name", () => {
+  practice.startProcess({ exe: "OpenDental.exe" });
+  expect(isProcessRunning("opendental")).toBe(true);
+  expect(isProcessRunning("Dental")).toBe(false);
 });
 
 test("nobody shows a desktop: there is none", () => {
   useDesktop(null);
   expect(nativeWindowAvailable()).toBe(false);
   expect(isProcessRunning("OpenDental")).toBe(false);
-  expect(processesUnder("C:\\")).toBeNull();
 });

@@ -1,29 +1,15 @@
 import type { ChildProcess } from "node:child_process";
 import { desktop } from "./desktop.ts";
 
-/** Whether a program of this name, without ".exe", runs. Starts no process itself. */
+/** Whether a program of this name, without ".exe", runs; one of a name that no program could have doesn't. */
 export function isProcessRunning(exeNameWithoutExt: string): boolean {
-  return runningAmong([exeNameWithoutExt]).length > 0;
-}
-
-/** Those of the names, without ".exe", of which a program runs. Names that no program could have count as not running. */
-export function runningAmong(exeNamesWithoutExt: readonly string[]): string[] {
-  const running = new Set(
+  if (!/^[\w.-]+$/.test(exeNameWithoutExt)) return false;
+  const exe = `${exeNameWithoutExt}.exe`.toLowerCase();
+  return (
     desktop()
       .processes()
-      ?.map(({ exe }) => exe.toLowerCase()),
+      ?.some((running) => running.exe.toLowerCase() === exe) ?? false
   );
-  return exeNamesWithoutExt.filter((name) => /^[\w.-]+$/.test(name) && running.has(`${name.toLowerCase()}.exe`));
-}
-
-/** The processes whose executable lies in a folder, this program left out; null when the list can't be had. */
-export function processesUnder(folder: string): number[] | null {
-  const inside = `${folder.replace(/[\\/]+$/, "")}\\`.toLowerCase();
-  const running = desktop().processes();
-  if (!running) return null;
-  return running
-    .map(({ pid }) => pid)
-    .filter((pid) => pid !== process.pid && desktop().processPath(pid)?.toLowerCase().startsWith(inside));
 }
 
 /** Ends a child and all it started. One that is still there after 2 s is ended by force. */

@@ -1,7 +1,5 @@
-import { CHROMIUM_BROWSER_EXES } from "../../platform/browsers.ts";
+import { CHROMIUM_BROWSER_EXES, enumerateChromiumBrowserWindows } from "../../platform/browsers.ts";
 import type { WindowHandle } from "../../platform/contract.ts";
-import { desktop } from "../../platform/desktop.ts";
-import { titleTest } from "./pmsWindows.ts";
 import { anyProcessWindowTitled, isElectronMockRunning, type PmsAvailability } from "./presence.ts";
 
 export interface BrowserDetect {
@@ -13,11 +11,8 @@ export interface BrowserDetect {
 /** Looks for a PMS that runs in a browser tab: by the window's title, else by the address in it. */
 export async function detectBrowserWindow(titlePattern: string, urlHostPattern: string): Promise<BrowserDetect> {
   if (anyProcessWindowTitled(CHROMIUM_BROWSER_EXES, titlePattern)) return { availability: "real", hwnd: null };
-  const windows = await desktop().enumerateChromiumBrowserWindows();
-  const matches = titleTest(titlePattern);
-  const window =
-    windows.find(({ urls }) => urls.some((url) => matchesHostPattern(url, urlHostPattern))) ??
-    windows.find((each) => matches?.(each));
+  const windows = await enumerateChromiumBrowserWindows();
+  const window = windows.find(({ urls }) => urls.some((url) => matchesHostPattern(url, urlHostPattern)));
   if (window) return { availability: "real", hwnd: window.hwnd };
   return { availability: isElectronMockRunning(titlePattern) ? "mock" : "none", hwnd: null };
 }

@@ -194,12 +194,14 @@ describe("whether the PMS is there", () => {
   it("is told by the title or the address of a browser's window", async () => {
     const host = "medesync\\.example";
     expect(await browserWindowAvailability("Medesync", host)).toBe("none");
-    const urls = ["app.medesync.example/agenda"];
-    practice.setBrowserWindows([
-      { hwnd: "1", title: "Medesync help", urls: [] },
-      { hwnd: "2", title: "Agenda", urls },
-    ]);
-    expect(await detectBrowserWindow("Medesync", host)).toEqual({ availability: "real", hwnd: "2" });
+    const open = (title: string) => practice.openWindow({ title, exe: "chrome.exe" });
+    const [news, agenda] = [open("News"), open("Agenda")];
+    expect(await browserWindowAvailability("Medesync", host)).toBe("none");
+    practice.answerScript(
+      "UIAutomation",
+      JSON.stringify({ [news]: [], [agenda]: ["", "app.medesync.example/agenda"] }),
+    );
+    expect(await detectBrowserWindow("Medesync", host)).toEqual({ availability: "real", hwnd: agenda });
     practice.openWindow({ title: "Medesync - Chrome", exe: "chrome.exe" });
     expect(await detectBrowserWindow("Medesync", host)).toEqual({ availability: "real", hwnd: null });
   });

@@ -1,15 +1,15 @@
 import type { Desktop } from "../contract.ts";
 import type { Koffi } from "./koffi.ts";
 
-type InputCalls = Pick<
-  Desktop,
-  "lastInputAge" | "pressChord" | "releaseHeldInput" | "canHideSystemCursor" | "showSystemCursor"
->;
+type InputCalls = Pick<Desktop, "lastInputAge" | "pressChord" | "releaseHeldInput">;
 
 const released = 0x0002;
 const extended = 0x0001;
-/** Page up and down, end, home, the arrows, insert and delete: without the mark they are the number pad's. */
-const extendedKeys = new Set([0x21, 0x22, 0x23, 0x24, 0x25, 0x26, 0x27, 0x28, 0x2d, 0x2e]);
+/**
+ * Page up and down, end, home, the arrows, insert and delete, the Windows keys, and Ctrl and Alt on the right: without
+ * the mark they are their twins on the number pad or on the left.
+ */
+const extendedKeys = new Set([0x21, 0x22, 0x23, 0x24, 0x25, 0x26, 0x27, 0x28, 0x2d, 0x2e, 0x5b, 0x5c, 0xa3, 0xa5]);
 /** Shift, Ctrl and Alt on both sides, and the Windows keys. */
 const modifierKeys = [0xa0, 0xa1, 0xa2, 0xa3, 0xa4, 0xa5, 0x5b, 0x5c];
 const mouseButtons = [
@@ -95,38 +95,5 @@ export function inputCalls(koffi: Koffi): InputCalls {
         ...mouseButtons.filter(({ key }) => isDown(key)).map(({ up }) => buttonUp(up)),
       ]);
     },
-    ...cursorCalls(koffi),
-  };
-}
-
-/** Only the magnifier can hide the pointer everywhere. It is loaded at the first question. */
-function cursorCalls(koffi: Koffi): Pick<Desktop, "canHideSystemCursor" | "showSystemCursor"> {
-  let magnifier: { show(shown: boolean): boolean } | null | undefined;
-
-  function open() {
-    try {
-      const library = koffi.load("Magnification.dll");
-      const MagInitialize = library.func("int MagInitialize()");
-      const MagShowSystemCursor = library.func("int MagShowSystemCursor(int shown)");
-      const MagUninitialize = library.func("int MagUninitialize()");
-      if (MagInitialize() === 0) return null;
-      process.once("exit", () => {
-        MagShowSystemCursor(1);
-        MagUninitialize();
-      });
-      return { show: (shown: boolean) => MagShowSystemCursor(shown ? 1 : 0) !== 0 };
-    } catch {
-      return null;
-    }
-  }
-
-  function opened() {
-    if (magnifier === undefined) magnifier = open();
-    return magnifier;
-  }
-
-  return {
-    canHideSystemCursor: () => opened() !== null,
-    showSystemCursor: (shown) => opened()?.show(shown) ?? false,
   };
 }

@@ -2,7 +2,7 @@ import { win32 } from "node:path";
 import type { Desktop, RunningProcess } from "../contract.ts";
 import { type Koffi, textOf } from "./koffi.ts";
 
-type ProcessCalls = Pick<Desktop, "processes" | "processPath" | "processExeName" | "killTree" | "endWithProgram">;
+type ProcessCalls = Pick<Desktop, "processes" | "processExeName" | "killTree" | "endWithProgram">;
 
 const allProcesses = 0x2;
 const queryLimited = 0x1000;
@@ -87,10 +87,11 @@ export function processCalls(koffi: Koffi): ProcessCalls {
 
   return {
     processes,
-    processPath,
     processExeName(pid) {
       const whole = processPath(pid);
-      return whole === null ? null : win32.basename(whole);
+      if (whole !== null) return win32.basename(whole);
+      // Another account's program may not be opened, but is in the list, which takes longer to read.
+      return processes()?.find((running) => running.pid === pid)?.exe ?? null;
     },
     /**
      * Windows keeps no tree: a process only remembers the number of the one that started it, and numbers are used

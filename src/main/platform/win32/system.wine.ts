@@ -1,12 +1,10 @@
 import assert from "node:assert/strict";
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { dirname } from "node:path";
 import { test } from "node:test";
 import { until } from "../../../../dev/wine/workstation.ts";
 import { desktop } from "../desktop.ts";
-import { isProcessRunning, killProcessTree, processesUnder } from "../processes.ts";
-import { readRegistryValue } from "../registry.ts";
+import { isProcessRunning, killProcessTree } from "../processes.ts";
 
 test("a process ends with all it started, and nobody else does", async () => {
   const bystander = startNode("setInterval(() => {}, 1000)");
@@ -17,13 +15,16 @@ test("a process ends with all it started, and nobody else does", async () => {
     setInterval(() => {}, 1000)`);
   await until(() => isProcessRunning("Notepad"));
   assert.equal(desktop().processExeName(parent.pid ?? 0), "node.exe");
-  assert.equal(processesUnder(dirname(process.execPath))?.length, 3);
 
   const ended = once(parent, "exit");
   killProcessTree(parent);
   await ended;
   await until(() => !isProcessRunning("notepad"));
-  assert.deepEqual(processesUnder(dirname(process.execPath)), [bystander.pid]);
+  const nodes = desktop()
+    .processes()
+    ?.filter(({ exe }) => exe === "node.exe")
+    .map(({ pid }) => pid);
+  assert.deepEqual(nodes, [process.pid, bystander.pid]);
   assert.ok(desktop().killTree(bystander.pid ?? 0));
   assert.equal(desktop().killTree(999_999), false);
 });
@@ -41,16 +42,24 @@ test("a secret is kept, read, replaced and deleted", () => {
   assert.equal(credentials.delete("open-dental:test"), false);
 });
 
-test("the registry is read by key, by value and by default value", async () => {
-  const key = "HKCU\\Software\\Tarnel Test\\App Paths\\OpenDental.exe";
-  const add = (...value: string[]) => spawnSync("reg.exe", ["add", key, ...value, "/f"], { stdio: "ignore" });
-  add("/ve", "/d", '"C:\\Open Dental\\OpenDental.exe" /x');
-  add("/v", "Size", "/t", "REG_DWORD", "/d", "48");
-  assert.equal(await readRegistryValue(key, ""), '"C:\\Open Dental\\OpenDental.exe" /x');
-  assert.equal(await readRegistryValue(key, "Size"), "0x30");
-  assert.equal(await readRegistryValue(key, "Nothing"), null);
-  const whole = await desktop().queryRegistry("HKCU\\Software\\Tarnel Test", { timeoutMs: 4000 });
-  assert.match(whole ?? "", /OpenDental\.exe\r?\n.*Size\s+REG_DWORD\s+0x30/s);
+test("the registry is read: texts, whole numbers and the keys under a key", () => {
+  const apps = "HKCU\\Software\\Tarnel Test";
+  spawnSync("reg.exe", ["delete", apps, "/f"], { stdio: "ignore" });
+  const add = (key: string, ...value: string[]) =>
+    spawnSync("reg.exe", ["add", `${apps}\\${key}`, ...value, "/f"], { stdio: "ignore" });
+  add("Réception.exe", "/ve", "/d", '"C:\\Clinique Lévesque\\OpenDental.exe" /x');
+  add("Réception.exe", "/v", "Size", "/t", "REG_DWORD", "/d", "48");
+  add("Réception.exe", "/v", "Used", "/t", "REG_QWORD", "/d", "133800000000000001");
+  add("Réception.exe", "/v", "Folder", "/t", "REG_EXPAND_SZ", "/d", "%SystemRoot%\\Dental");
+  add("Another");
+  const value = (name: string) => desktop().registryValue(`${apps}\\Réception.exe`, name);
+  assert.equal(value(""), '"C:\\Clinique Lévesque\\OpenDental.exe" /x');
+  assert.equal(value("size"), 48);
+  assert.equal(value("Used"), 133800000000000001n);
+  assert.equal(value("Folder"), "C:\\windows\\Dental");
+  assert.equal(value("Nothing"), null);
+  assert.deepEqual(desktop().registryKeys(apps), ["Another", "Réception.exe"]);
+  assert.deepEqual(desktop().registryKeys(`${apps}\\Nothing`), []);
 });
 
 function startNode(script: string): ChildProcess {

@@ -28,7 +28,7 @@ const extendedStyleIndex = -20;
 const withoutMoveSizeActivationOrOwned = 0x0001 | 0x0002 | 0x0010 | 0x0200;
 const transitionsForcedOff = 3;
 const cloaked = 14;
-const showCommands = { maximise: 3, showInactive: 4, restore: 9 };
+const showCommands = { maximise: 3, restore: 9 };
 
 export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null): WindowCalls {
   const user32 = koffi.load("user32.dll");
@@ -50,6 +50,7 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
   const SetForegroundWindow = user32.func("BOOL SetForegroundWindow(intptr hwnd)");
   const AttachThreadInput = user32.func("BOOL AttachThreadInput(uint32 from, uint32 to, BOOL attach)");
   const GetCurrentThreadId = kernel32.func("uint32 GetCurrentThreadId()");
+  const Sleep = kernel32.func("void Sleep(uint32 ms)");
   const ShowWindowAsync = user32.func("BOOL ShowWindowAsync(intptr hwnd, int command)");
   const GetTopWindow = user32.func("intptr GetTopWindow(intptr hwnd)");
   const GetWindow = user32.func("intptr GetWindow(intptr hwnd, uint32 relation)");
@@ -96,9 +97,13 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
     };
   }
 
-  /** Nobody is in front while the foreground changes hands: the next program must take it first. */
-  function holdsForeground(window: bigint): boolean {
-    for (let waitedMs = 0; waitedMs < 200 && Number(GetForegroundWindow()) === 0; waitedMs += 10) pause(10);
+  /**
+   * Whether the window is in front afterwards. Nobody is while the foreground changes hands, since the next program must
+   * take it first; when Windows has refused, as while the screen is locked, there is nothing to wait for.
+   */
+  function bringForward(window: bigint): boolean {
+    const granted = SetForegroundWindow(window) !== 0;
+    for (let waitedMs = 0; granted && waitedMs < 200 && !GetForegroundWindow(); waitedMs += 10) Sleep(10);
     return window !== 0n && BigInt(GetForegroundWindow()) === window;
   }
 
@@ -118,24 +123,18 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
     },
 
     getForegroundWindow: () => String(GetForegroundWindow()),
-    setForeground(hwnd) {
-      const window = toHandle(hwnd);
-      SetForegroundWindow(window);
-      return holdsForeground(window);
-    },
+    setForeground: (hwnd) => bringForward(toHandle(hwnd)),
     setForegroundAttached(hwnd) {
-      const window = toHandle(hwnd);
       const inFront = BigInt(GetForegroundWindow());
       const ours = GetCurrentThreadId();
       const { thread } = threadOf(inFront);
       // Tied to a program that hangs, this one would hang as well.
       const attached = thread !== 0 && !IsHungAppWindow(inFront) && AttachThreadInput(ours, thread, 1);
       try {
-        SetForegroundWindow(window);
+        return bringForward(toHandle(hwnd));
       } finally {
         if (attached) AttachThreadInput(ours, thread, 0);
       }
-      return holdsForeground(window);
     },
     showWindow: (hwnd, how) => void ShowWindowAsync(toHandle(hwnd), showCommands[how]),
 
@@ -163,8 +162,4 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
     },
     disableTransitions: (hwnd) => void DwmSetWindowAttribute(toHandle(hwnd), transitionsForcedOff, [1], 4),
   };
-}
-
-function pause(ms: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }

@@ -1,5 +1,4 @@
 import { log, messageOf } from "../../base/log.ts";
-import { browserWindows } from "../browsers.ts";
 import type { CredentialStore, Desktop } from "../contract.ts";
 import { emptyDesktop } from "../emptyDesktop.ts";
 import { hearGlobalInput } from "../inputHook.ts";
@@ -7,7 +6,8 @@ import { windowsCredentials } from "./credentials.ts";
 import { inputCalls } from "./input.ts";
 import { loadKoffi } from "./koffi.ts";
 import { processCalls } from "./processes.ts";
-import { killTreeByTool, tools } from "./tools.ts";
+import { registryCalls } from "./registry.ts";
+import { killTreeByTool, runPowerShell } from "./tools.ts";
 import { windowCalls } from "./windows.ts";
 
 /** Windows itself. Where its libraries can't be called, what its own programs answer is left. */
@@ -20,18 +20,17 @@ export function windowsDesktop(): Desktop {
       ...windowCalls(koffi, (pid) => processes.processExeName(pid)?.toLowerCase() ?? null),
       ...inputCalls(koffi),
       ...processes,
-      ...tools,
+      ...registryCalls(koffi),
+      runPowerShell,
       hearInput: hearGlobalInput,
-      enumerateChromiumBrowserWindows: () => browserWindows({ ...processes, ...tools }),
       credentials: windowsCredentials(koffi),
     };
   } catch (error) {
     log("platform", `Win32 can't be called: ${messageOf(error)}`);
     return {
       ...emptyDesktop,
-      ...tools,
+      runPowerShell,
       killTree: killTreeByTool,
-      enumerateChromiumBrowserWindows: () => browserWindows({ ...emptyDesktop, ...tools }),
       credentials: noCredentials(messageOf(error)),
     };
   }
