@@ -13,14 +13,16 @@ const PROGRAMS = [
     ? { command: "chromium", package: "chromium" }
     : { command: "chromium-headless-shell", package: "chromium-headless-shell" },
   { command: "mariadbd", package: "mariadb-server" },
-  { command: "Xvfb", package: "xvfb" },
-  { command: "xdotool", package: "xdotool" },
 ];
+/** Only tests press real keys, on a display of their own. */
+if (process.env.npm_lifecycle_event !== "prestart") {
+  PROGRAMS.push({ command: "Xvfb", package: "xvfb" }, { command: "xdotool", package: "xdotool" });
+}
 
 installNodePackages();
 if (process.platform === "linux") installPrograms();
 
-/** npm's own copy of the lock file tells what was installed last. */
+/** A copy of the lock file tells what was installed last. */
 function installNodePackages() {
   const wanted = readFileSync(join(root, "package-lock.json"), "utf8");
   const mark = join(root, "node_modules/.installed-lock.json");
@@ -38,7 +40,8 @@ function installPrograms() {
   const missing = PROGRAMS.filter(({ command }) => !isOnPath(command)).map((program) => program.package);
   if (missing.length === 0) return;
   const install = `apt-get install -y --no-install-recommends ${missing.join(" ")}`;
-  if (process.getuid?.() !== 0) stop(`Missing on this machine: run "sudo ${install}" and try again.`);
+  if (process.getuid?.() !== 0)
+    stop(`Missing on this machine: run "sudo apt-get update && sudo ${install}" and try again.`);
   console.log(`Installing ${missing.join(", ")}…`);
   const environment = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   for (const command of ["apt-get update", install]) {

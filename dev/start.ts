@@ -22,9 +22,9 @@ webApp.database = database?.login ?? null;
 // What a newcomer's Tarnel remembers stays in this folder, and can be thrown away.
 const home = join(root, ".practice");
 const program = runProgram({
-  LOCALAPPDATA: home,
   CORVANE_CUA_HOME: makeEngineHome(join(home, "engine")),
   ...process.env,
+  LOCALAPPDATA: home,
   TARNEL_TARGET_URL: webApp.origin,
 });
 for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => program.kill(signal));
@@ -45,7 +45,8 @@ function runProgram(env: NodeJS.ProcessEnv): ChildProcess {
 
 function haveElectron(): boolean {
   const installed = () => existsSync(join(electronPackage, "path.txt"));
-  if (!installed())
-    spawnSync(process.execPath, [join(electronPackage, "install.js")], { stdio: "ignore", timeout: 300_000 });
+  if (installed()) return true;
+  console.log("Fetching Electron's own binary…");
+  spawnSync(process.execPath, [join(electronPackage, "install.js")], { stdio: "ignore", timeout: 300_000 });
   return installed();
 }

@@ -14,7 +14,7 @@ import { createMainWindow } from "./shell/mainWindow.ts";
 import { setApplicationMenu } from "./shell/menu.ts";
 import { armNudges } from "./shell/nudges.ts";
 import { onSecondLaunch } from "./shell/secondLaunch.ts";
-import { healInstallShortcuts } from "./shell/shortcuts.ts";
+import { APP_USER_MODEL_ID, healInstallShortcuts } from "./shell/shortcuts.ts";
 import { watchSession } from "./watchtower/crashes/session.ts";
 import { isRunActive } from "./watchtower/journal/runJournal.ts";
 import { discardLeftoverStaging } from "./watchtower/journal/staging.ts";
@@ -24,7 +24,7 @@ import { announceOwnPages, serveOwnPages } from "./webApp/ownPages.ts";
 import { connectRooms } from "./wiring.ts";
 
 app.setName("Corvane Tarnel");
-app.setAppUserModelId("com.omberly.corvane.tarnel");
+app.setAppUserModelId(APP_USER_MODEL_ID);
 mkdirSync(userDataFolder(), { recursive: true });
 app.setPath("userData", userDataFolder());
 app.commandLine.appendSwitch("autoplay-policy", "no-user-gesture-required");
@@ -41,7 +41,9 @@ function start(): void {
   let startedUp = false;
   app.on("second-instance", () => onSecondLaunch(startedUp));
   app.on("window-all-closed", () => app.quit());
-  app.on("before-quit", () => {
+  // A page that isn't finished may keep the program open after all: only the runs end before that is known.
+  app.on("before-quit", killEveryEngineChild);
+  app.on("will-quit", () => {
     stopEngineWarmup();
     killEveryEngineChild();
   });

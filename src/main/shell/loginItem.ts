@@ -12,8 +12,11 @@ export function launchedAtLogin(): boolean {
 /** Makes Windows start the program at sign-in, or not, as the settings say. */
 export function alignLoginItem(): void {
   if (!app.isPackaged || !nativeWindowAvailable()) return;
+  const args = [LOGIN_ARGUMENT];
+  const openAtLogin = getSettings().launchAtLogin === true;
   try {
-    app.setLoginItemSettings({ openAtLogin: getSettings().launchAtLogin === true, args: [LOGIN_ARGUMENT] });
+    // Setting it again would undo what a person switched off in Windows' own list.
+    if (app.getLoginItemSettings({ args }).openAtLogin !== openAtLogin) app.setLoginItemSettings({ openAtLogin, args });
   } catch (error) {
     log("login-launch", `not aligned: ${messageOf(error)}`);
   }

@@ -8,7 +8,12 @@ const home = vi.hoisted(() => ({ path: "" }));
 
 vi.mock("electron", () => ({
   app: { isPackaged: true, getPath: (name: string) => join(home.path, name) },
-  shell: { writeShortcutLink: (path: string) => writeFileSync(path, "") },
+  shell: {
+    writeShortcutLink: (path: string) => {
+      writeFileSync(path, "");
+      return true;
+    },
+  },
 }));
 vi.mock("../platform/desktop.ts", () => ({ nativeWindowAvailable: () => true }));
 

@@ -7,6 +7,9 @@ import { jsonFile } from "../base/jsonFile.ts";
 import { log, messageOf } from "../base/log.ts";
 import { nativeWindowAvailable } from "../platform/desktop.ts";
 
+/** By this, Windows knows that a shortcut, a window and a notification belong together. */
+export const APP_USER_MODEL_ID = "com.omberly.corvane.tarnel";
+
 const SHORTCUT_KEYS = ["start-menu", "desktop"] as const;
 export type ShortcutKey = (typeof SHORTCUT_KEYS)[number];
 
@@ -50,7 +53,9 @@ function create(keys: readonly ShortcutKey[]): void {
   for (const key of keys) {
     try {
       const path = shortcutPath(key);
-      if (!existsSync(path)) shell.writeShortcutLink(path, "create", { target: process.execPath });
+      if (existsSync(path)) continue;
+      const options = { target: process.execPath, appUserModelId: APP_USER_MODEL_ID };
+      if (!shell.writeShortcutLink(path, "create", options)) throw new Error("Windows refused it");
     } catch (error) {
       log("shortcut-heal", `${key} not created: ${messageOf(error)}`);
     }
