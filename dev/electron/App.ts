@@ -1,8 +1,6 @@
-import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
-import type { Server } from "node:net";
-import { homedir, tmpdir } from "node:os";
+import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { type Browser, startBrowser } from "./chromium/browser.ts";
 import type { Like } from "./like.ts";
@@ -14,83 +12,36 @@ import { takeInstanceLock } from "./singleInstance.ts";
 
 type PathName = Parameters<Electron.App["getPath"]>[0];
 
+/** The package of the program that was started. */
+const started = findPackage();
+
 class App extends EventEmitter implements Like<Electron.App, App, "commandLine"> {
   readonly isPackaged = false;
-  readonly commandLine = new CommandLine() as CommandLine & Electron.CommandLine;
-  name: string;
+  readonly commandLine: Pick<Electron.CommandLine, "appendSwitch"> = {
+    appendSwitch: (name, value) => void this.#switches.push(value === undefined ? `--${name}` : `--${name}=${value}`),
+  };
+  name = started.name;
 
-  #packageFile: { folder: string; name?: string; version?: string };
+  #switches: string[] = [];
   #paths = new Map<PathName, string>();
-  #lock: Server | null = null;
+  #lock: ReturnType<typeof takeInstanceLock> | null = null;
   #browser: Browser | null = null;
   #ready: Promise<void> | null = null;
-  #isReady = false;
   #quitting = false;
   #exiting = false;
-  #loginItem: Electron.Settings = {};
-  #next: Electron.RelaunchOptions | null = null;
-
-  constructor() {
-    super();
-    this.#packageFile = findPackageFile();
-    this.name = this.#packageFile.name ?? "Electron";
-    this.on("newListener", (event) => {
-      if (event === "ready") void this.whenReady();
-    });
-  }
-
-  getName(): string {
-    return this.name;
-  }
 
   setName(name: string): void {
     this.name = name;
   }
 
-  getVersion(): string {
-    return this.#packageFile.version ?? process.versions.node;
-  }
-
   getAppPath(): string {
-    return this.#packageFile.folder;
-  }
-
-  getLocale(): string {
-    return "en-US";
+    return started.folder;
   }
 
   getPath(name: PathName): string {
-    const set = this.#paths.get(name);
-    if (set !== undefined) return set;
-    const home = homedir();
-    const appData = process.env.XDG_CONFIG_HOME || join(home, ".config");
-    switch (name) {
-      case "home":
-        return home;
-      case "appData":
-        return appData;
-      case "userData":
-        return join(appData, this.name);
-      case "sessionData":
-        return this.getPath("userData");
-      case "logs":
-        return join(this.getPath("userData"), "logs");
-      case "crashDumps":
-        return join(this.getPath("userData"), "Crashpad");
-      case "temp":
-        return tmpdir();
-      case "exe":
-        return process.execPath;
-      case "desktop":
-      case "documents":
-      case "downloads":
-      case "music":
-      case "pictures":
-      case "videos":
-        return join(home, name.charAt(0).toUpperCase() + name.slice(1));
-      default:
-        throw new Error(`Failed to get '${name}' path`);
-    }
+    const path = this.#paths.get(name) ?? this.#usualPath(name);
+    if (path === null) throw new Error(`Failed to get '${name}' path`);
+    return path;
   }
 
   setPath(name: PathName, path: string): void {
@@ -100,47 +51,12 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine">
 
   setAppUserModelId(): void {}
 
-  getLoginItemSettings(): Electron.LoginItemSettings {
-    const openAtLogin = this.#loginItem.openAtLogin === true;
-    return {
-      openAtLogin,
-      wasOpenedAtLogin: false,
-      status: openAtLogin ? "enabled" : "not-registered",
-      executableWillLaunchAtLogin: openAtLogin,
-      launchItems: [],
-    };
-  }
-
-  setLoginItemSettings(settings: Electron.Settings): void {
-    this.#loginItem = settings;
-  }
-
-  getGPUFeatureStatus(): Electron.GPUFeatureStatus {
-    const names = ["2d_canvas", "gpu_compositing", "multiple_raster_threads", "rasterization", "video_decode", "webgl"];
-    return Object.fromEntries(names.map((name) => [name, "disabled_software"])) as unknown as Electron.GPUFeatureStatus;
-  }
-
-  requestSingleInstanceLock(additionalData?: Record<string, unknown>): boolean {
-    if (this.#lock) return true;
-    const launch = { argv: process.argv, workingDirectory: process.cwd(), additionalData };
-    this.#lock = takeInstanceLock(this.getPath("userData"), launch, async (later) => {
+  requestSingleInstanceLock(): boolean {
+    this.#lock ??= takeInstanceLock(this.getPath("userData"), async () => {
       await this.whenReady();
-      this.emit("second-instance", preventable({}), later.argv, later.workingDirectory, later.additionalData);
+      this.emit("second-instance");
     });
-    return this.#lock !== null;
-  }
-
-  hasSingleInstanceLock(): boolean {
-    return this.#lock !== null;
-  }
-
-  releaseSingleInstanceLock(): void {
-    this.#lock?.close();
-    this.#lock = null;
-  }
-
-  isReady(): boolean {
-    return this.#isReady;
+    return this.#lock.isFirst;
   }
 
   whenReady(): Promise<void> {
@@ -167,10 +83,6 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine">
     void this.#end(exitCode);
   }
 
-  relaunch(options: Electron.RelaunchOptions = {}): void {
-    this.#next = options;
-  }
-
   /** A window has refused to close. */
   stay(): void {
     this.#quitting = false;
@@ -186,13 +98,11 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine">
   async #start(): Promise<void> {
     // Listeners may be added, and paths set, until the program's first turn has ended.
     await new Promise(setImmediate);
-    const profile = join(this.getPath("sessionData"), "Browser");
+    const profile = join(this.getPath("userData"), "Browser");
     if (this.#exiting) return new Promise(() => {});
-    this.#browser = await startBrowser(profile, this.commandLine.switches(), () => this.exit(1));
+    this.#browser = await startBrowser(profile, this.#switches, () => this.exit(1));
     await watchRequests(this.#browser, session.defaultSession);
     this.emit("started", this.#browser);
-    this.#isReady = true;
-    this.emit("ready", preventable({}), {});
   }
 
   #leave(): void {
@@ -203,46 +113,25 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine">
   }
 
   async #end(exitCode: number): Promise<void> {
-    await this.#browser?.close();
-    if (this.#next) {
-      const { execPath = process.execPath, args = process.argv.slice(1) } = this.#next;
-      spawn(execPath, [...process.execArgv, ...args], { stdio: "inherit" }).unref();
-    }
+    await Promise.all([this.#lock?.told, this.#browser?.close()]);
     process.exit(exitCode);
   }
-}
 
-class CommandLine implements Pick<Electron.CommandLine, "appendSwitch" | "getSwitchValue" | "hasSwitch"> {
-  #switches = new Map<string, string | undefined>();
-
-  appendSwitch(name: string, value?: string): void {
-    this.#switches.set(name, value);
+  #usualPath(name: PathName): string | null {
+    if (name === "appData") return process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
+    if (name === "userData") return join(this.getPath("appData"), this.name);
+    return name === "desktop" ? join(homedir(), "Desktop") : null;
   }
-
-  hasSwitch(name: string): boolean {
-    return this.#switches.has(name) || process.argv.some((argument) => argument.split("=")[0] === `--${name}`);
-  }
-
-  getSwitchValue(name: string): string {
-    const given = process.argv.find((argument) => argument.startsWith(`--${name}=`));
-    return this.#switches.get(name) ?? given?.slice(name.length + 3) ?? "";
-  }
-
-  /** As the browser takes them. */
-  switches(): string[] {
-    return [...this.#switches].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`));
-  }
-}
-
-/** The package that the started program belongs to. */
-function findPackageFile(): { folder: string; name?: string; version?: string } {
-  let folder = process.argv[1] ?? process.cwd();
-  while (!existsSync(join(folder, "package.json"))) {
-    if (folder === dirname(folder)) return { folder: process.cwd() };
-    folder = dirname(folder);
-  }
-  const { name, productName, version } = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
-  return { folder, name: productName ?? name, version };
 }
 
 export const app = new App();
+
+function findPackage(): { folder: string; name: string } {
+  let folder = process.argv[1] ?? process.cwd();
+  while (!existsSync(join(folder, "package.json"))) {
+    if (folder === dirname(folder)) return { folder: process.cwd(), name: "Electron" };
+    folder = dirname(folder);
+  }
+  const { name } = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
+  return { folder, name };
+}

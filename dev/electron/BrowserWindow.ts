@@ -50,7 +50,7 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
     lastId += 1;
     this.id = lastId;
     this.webContents = new WebContents(options.webPreferences ?? {}, popup);
-    this.state = firstState(this.id, options, app.getName());
+    this.state = firstState(this.id, options, app.name);
     this.#normal = this.state.bounds;
     this.#least = [options.minWidth ?? 0, options.minHeight ?? 0];
     openWindows.add(this);

@@ -54,20 +54,19 @@ test("the program ends with its last window, unless it says otherwise", async ()
 });
 
 test("a second start tells the first one, and ends", async () => {
-  const text = `if (app.requestSingleInstanceLock({ from: "second" })) {
-      app.on("second-instance", (_event, argv, folder, data) => {
-        console.log(argv.at(-1), folder === process.cwd(), data.from);
+  const text = `if (app.requestSingleInstanceLock()) {
+      app.on("second-instance", () => {
+        console.log("again");
         app.quit();
       });
       await app.whenReady();
       console.log("first");
       const { spawn } = await import("node:child_process");
-      spawn(process.execPath, [...process.execArgv, process.argv[1], "--hello"], { stdio: "inherit" });
+      spawn(process.execPath, [...process.execArgv, process.argv[1]], { stdio: "inherit" });
     } else {
-      console.log("not first");
       app.quit();
     }`;
-  expect((await run("second", text)).lines).toEqual(["first", "--hello true second", "not first"]);
+  expect((await run("second", text)).lines).toEqual(["first", "again"]);
 });
 
 test("what pages stored is there again after the program was killed", async () => {

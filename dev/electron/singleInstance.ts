@@ -1,35 +1,21 @@
-import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { createServer, type Server } from "node:net";
-import { text } from "node:stream/consumers";
-
-export interface Launch {
-  argv: string[];
-  workingDirectory: string;
-  additionalData: unknown;
-}
-
-const TELL_LIMIT_MS = 3000;
-const TELL = `const [name, launch] = process.argv.slice(1);
-  require("node:net").connect("\\0" + name).on("error", () => process.exit(1)).end(launch);`;
+import { connect, createServer } from "node:net";
 
 /**
- * Whether this process is the first with that user-data folder. A later one tells the first about itself. The lock is
- * a socket without a file, so that it ends with its process however that ends.
+ * Whether this process is the first with that user-data folder. The lock is a socket without a file, so that it ends
+ * with its process however that ends. A later process says so to the first, and must live until that is told.
  */
-export function takeInstanceLock(userData: string, launch: Launch, onLaunch: (launch: Launch) => void): Server | null {
-  const name = `electron-stand-in-${createHash("sha256").update(userData).digest("hex").slice(0, 32)}`;
-  const server = createServer((socket) => {
-    text(socket).then(
-      (said) => onLaunch(JSON.parse(said)),
-      () => {},
-    );
+export function takeInstanceLock(userData: string, onLaunch: () => void): { isFirst: boolean; told: Promise<void> } {
+  const address = `\0electron-stand-in-${createHash("sha256").update(userData).digest("hex").slice(0, 32)}`;
+  const server = createServer((later) => {
+    later.destroy();
+    onLaunch();
   });
-  server.on("error", () => {});
   // A socket of this kind is bound before listen() returns.
-  server.listen(`\0${name}`);
-  if (server.listening) return server.unref();
-  // The caller quits at once, so this waits until the first process has been told.
-  spawnSync(process.execPath, ["-e", TELL, name, JSON.stringify(launch)], { timeout: TELL_LIMIT_MS });
-  return null;
+  server.on("error", () => {}).listen(address);
+  if (server.unref().listening) return { isFirst: true, told: Promise.resolve() };
+  const told = new Promise<void>((resolve) => {
+    connect(address, resolve).on("error", () => resolve());
+  });
+  return { isFirst: false, told };
 }

@@ -83,6 +83,6 @@ function pickItem(label: string): void {
   const item = Menu.getApplicationMenu()
     ?.all()
     .find((candidate) => candidate.label === label);
-  if (!item) throw new Error(`${app.getName()}'s menu has no "${label}".`);
+  if (!item) throw new Error(`${app.name}'s menu has no "${label}".`);
   item.click();
 }
