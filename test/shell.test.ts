@@ -62,8 +62,7 @@ describe("the web app's page", () => {
       window.open(URL.createObjectURL(new Blob(["An invoice"])));
     });
     await program.until("the invoice", async () => (await program.desk()).windows.length === 2);
-    const outside = ["chart", "pay"].map((path) => ({ kind: "address", what: `${foreign}/${path}` }));
-    expect((await program.desk()).opened).toEqual(outside);
+    expect((await program.desk()).opened).toEqual([`${foreign}/chart`, `${foreign}/pay`]);
     expect(page.url()).toBe(`${program.webApp.origin}/`);
   });
 

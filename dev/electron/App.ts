@@ -7,7 +7,6 @@ import type { Like } from "./like.ts";
 import { openWindows } from "./openWindows.ts";
 import { preventable } from "./preventable.ts";
 import { watchRequests } from "./requests.ts";
-import { session } from "./sessions.ts";
 import { takeInstanceLock } from "./singleInstance.ts";
 
 type PathName = Parameters<Electron.App["getPath"]>[0];
@@ -101,7 +100,7 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine">
     const profile = join(this.getPath("userData"), "Browser");
     if (this.#exiting) return new Promise(() => {});
     this.#browser = await startBrowser(profile, this.#switches, () => this.exit(1));
-    await watchRequests(this.#browser, session.defaultSession);
+    await watchRequests(this.#browser);
     this.emit("started", this.#browser);
   }
 

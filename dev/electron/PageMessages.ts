@@ -1,10 +1,9 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "./chromium/Page.ts";
-import { IpcMain, ipcMain } from "./ipcMain.ts";
-import { fromBrowser, originOf } from "./ownSchemes.ts";
+import { ipcMain } from "./ipcMain.ts";
+import { fromBrowser } from "./ownSchemes.ts";
 import type { FromPage, ToPage } from "./page/pageApi.ts";
 import { API_WORLD, apiWorldScript, FROM_MAIN, pageWorldScript, TO_MAIN, wire } from "./page/scripts.ts";
-import { preventable } from "./preventable.ts";
 
 /** What a person does in a page. */
 export type Input = Extract<FromPage, { kind: "key" | "press" }>;
@@ -12,8 +11,6 @@ export type Key = Extract<FromPage, { kind: "key" }>;
 
 /** The messages between the main process and the page API of one page. */
 export class PageMessages {
-  /** Hears this page alone, and before the program-wide one. */
-  readonly ipc = new IpcMain();
   #page: Page;
   #sender: Electron.WebContents;
   #onInput: (input: Input) => void;
@@ -23,7 +20,7 @@ export class PageMessages {
   constructor(
     page: Page,
     sender: Electron.WebContents,
-    options: Electron.WebPreferences,
+    pageApiFile: string | undefined,
     onInput: (input: Input) => void,
   ) {
     this.#page = page;
@@ -48,16 +45,10 @@ export class PageMessages {
       this.#take(wire.read(payload) as FromPage, executionContextId);
     });
 
-    const pageApi = options.preload ? readFileSync(options.preload, "utf8") : null;
-    const facts = {
-      arguments: [...process.argv, ...(options.additionalArguments ?? [])],
-      platform: process.platform,
-      versions: process.versions,
-    };
     page.tell("Runtime.addBinding", { name: TO_MAIN, executionContextName: API_WORLD });
     page.tell("Page.addScriptToEvaluateOnNewDocument", { source: pageWorldScript });
     page.tell("Page.addScriptToEvaluateOnNewDocument", {
-      source: apiWorldScript(pageApi, facts),
+      source: apiWorldScript(pageApiFile ? readFileSync(pageApiFile, "utf8") : ""),
       worldName: API_WORLD,
     });
   }
@@ -78,36 +69,18 @@ export class PageMessages {
       return;
     }
     const { channel, values } = message;
-    const url = fromBrowser(message.url);
-    const event = preventable({
-      type: "frame" as const,
-      sender: this.#sender,
-      senderFrame: { url, origin: originOf(url), parent: null },
-      processId: 1,
-      frameId: 1,
-      reply: (to: string, ...answer: unknown[]) => this.#post({ kind: "event", channel: to, values: answer }, world),
-    });
+    const event = { sender: this.#sender, senderFrame: { url: fromBrowser(message.url) } };
     if (message.kind === "send") {
-      this.ipc.emit(channel, event, ...values);
       ipcMain.emit(channel, event, ...values);
       return;
     }
     const { id } = message;
-    const answering = this.ipc.handles(channel) ? this.ipc : ipcMain;
-    answering.answer(channel, event as unknown as Electron.IpcMainInvokeEvent, values).then(
-      (value) => this.#answer(id, value, world),
-      (error) => {
+    ipcMain
+      .answer(channel, event as unknown as Electron.IpcMainInvokeEvent, values)
+      .then((value) => this.#post({ kind: "answer", id, value }, world))
+      .catch((error) => {
         console.error(`Error occurred in handler for '${channel}':`, error);
         this.#post({ kind: "refusal", id, error: String(error) }, world);
-      },
-    );
-  }
-
-  #answer(id: number, value: unknown, world: number): void {
-    try {
-      this.#post({ kind: "answer", id, value }, world);
-    } catch (error) {
-      this.#post({ kind: "refusal", id, error: String(error) }, world);
-    }
+      });
   }
 }

@@ -1,21 +1,17 @@
 import type { EventEmitter } from "node:events";
 import { EMPTY_PAGE } from "./chromium/browser.ts";
 import type { Page } from "./chromium/Page.ts";
-import { LoadError } from "./loadErrors.ts";
 import { fromBrowser, toBrowser } from "./ownSchemes.ts";
 import { preventable } from "./preventable.ts";
 
-type History = Pick<
-  Electron.NavigationHistory,
-  "canGoBack" | "canGoForward" | "clear" | "getActiveIndex" | "goBack" | "goForward" | "length"
->;
+type History = Pick<Electron.NavigationHistory, "canGoBack" | "canGoForward" | "goBack" | "goForward">;
 
 /** A load that the program asked for and waits for. */
 interface Load {
   id: string | null;
   url: string;
   resolve: () => void;
-  reject: (error: LoadError) => void;
+  reject: (error: Error) => void;
 }
 
 type Contents = EventEmitter & { isCrashed(): boolean };
@@ -51,12 +47,8 @@ export class PageNavigation implements History {
     page.tell("Page.setLifecycleEventsEnabled", { enabled: true });
   }
 
-  length(): number {
-    return this.#entries.length;
-  }
-
   async load(url: string): Promise<void> {
-    this.#load?.reject(new LoadError("ERR_ABORTED", this.#load.url));
+    this.#abort();
     this.loading = true;
     const loaded = Promise.withResolvers<void>();
     const load: Load = { id: null, resolve: loaded.resolve, reject: loaded.reject, url };
@@ -73,7 +65,7 @@ export class PageNavigation implements History {
       })
       .then(({ errorText, loaderId }) => {
         if (errorText) {
-          this.#fail(new LoadError(errorText.replace("net::", ""), url), load);
+          this.#fail(errorText.replace("net::", ""), url, load);
         } else if (!loaderId || loaderId === this.#loaded) {
           if (!loaderId) this.loading = false;
           this.#finish(load);
@@ -81,20 +73,20 @@ export class PageNavigation implements History {
           load.id = loaderId;
         }
       })
-      .catch(() => loaded.reject(new LoadError("ERR_FAILED", url)));
+      .catch(() => loaded.reject(loadError("ERR_FAILED", url)));
     return loaded.promise;
   }
 
   retitle(title: string): void {
     if (!this.#begun || title === "" || title === this.title) return;
     this.title = title;
-    this.#tell("page-title-updated", title, true);
+    this.#tell("page-title-updated", title);
   }
 
-  reload(ignoreCache = false): void {
+  reload(): void {
     this.loading = true;
     this.#ownWish = true;
-    this.#page.tell("Page.reload", { ignoreCache });
+    this.#page.tell("Page.reload");
   }
 
   canGoBack(): boolean {
@@ -105,10 +97,6 @@ export class PageNavigation implements History {
     return this.#index < this.#entries.length - 1;
   }
 
-  getActiveIndex(): number {
-    return this.#index;
-  }
-
   goBack(): void {
     this.#goTo(this.#index - 1);
   }
@@ -117,25 +105,15 @@ export class PageNavigation implements History {
     this.#goTo(this.#index + 1);
   }
 
-  clear(): void {
-    this.#entries = this.#entries.slice(this.#index, this.#index + 1);
-    this.#index = 0;
-    this.#page.tell("Page.resetNavigationHistory");
-  }
-
   /** Whether a frame may go where it or its page wants to. */
   mayGo(url: string, isMainFrame: boolean, redirected: boolean): boolean {
     if (isMainFrame && this.#ownWish && !redirected) {
       this.#ownWish = false;
       return true;
     }
-    const event = preventable({ url, isSameDocument: false, isMainFrame, frame: null, initiator: null });
-    if (redirected) {
-      this.#contents.emit("will-redirect", event, url, false, isMainFrame);
-    } else {
-      this.#contents.emit("will-frame-navigate", event);
-      if (isMainFrame) this.#contents.emit("will-navigate", event, url, false, true);
-    }
+    const event = preventable({ url, isMainFrame });
+    if (redirected) this.#contents.emit("will-redirect", event);
+    else if (isMainFrame) this.#contents.emit("will-navigate", event);
     return !event.defaultPrevented;
   }
 
@@ -149,43 +127,33 @@ export class PageNavigation implements History {
   #watch(mainFrame: string): void {
     const page = this.#page;
     page.on("Page.frameStartedLoading", ({ frameId }) => {
-      if (frameId !== mainFrame || !this.#begun) return;
-      this.loading = true;
-      this.#tell("did-start-loading");
+      if (frameId === mainFrame && this.#begun) this.loading = true;
     });
     page.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId || isEmptyPage(frame.url)) return;
       if (frame.unreachableUrl) {
         this.url = fromBrowser(frame.unreachableUrl);
         // The failure of a load that the program asked for is told with its reason.
-        if (!this.#load) this.#fail(new LoadError("ERR_FAILED", this.url), null);
+        if (!this.#load) this.#fail("ERR_FAILED", this.url, null);
         return;
       }
       this.#ownWish = false;
       this.url = fromBrowser(frame.url + (frame.urlFragment ?? ""));
-      if (this.#load?.id && this.#load.id !== frame.loaderId) {
-        this.#load.reject(new LoadError("ERR_ABORTED", this.#load.url));
-        this.#load = null;
-      }
-      const { url } = this;
+      if (this.#load?.id && this.#load.id !== frame.loaderId) this.#abort();
       this.#refreshHistory();
-      this.#tell("did-navigate", url, 200, "OK");
+      this.#tell("did-navigate");
     });
     page.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId !== mainFrame) return;
       this.url = fromBrowser(url);
       this.#refreshHistory();
-      this.#tell("did-navigate-in-page", this.url, true, 1, 1);
+      this.#tell("did-navigate-in-page");
     });
     page.on("Page.lifecycleEvent", ({ frameId, name, loaderId }) => {
       if (frameId !== mainFrame || this.url === "") return;
-      if (name === "DOMContentLoaded") {
-        this.#readTitle();
-        this.#tell("dom-ready");
-      }
+      if (name === "DOMContentLoaded") this.#readTitle();
       if (name !== "load") return;
       this.#loaded = loaderId;
-      this.#tell("did-finish-load");
       if (this.#load?.id === loaderId) this.#finish(this.#load);
     });
     page.on("Page.frameStoppedLoading", ({ frameId }) => {
@@ -193,19 +161,25 @@ export class PageNavigation implements History {
     });
   }
 
+  /** The page goes elsewhere. */
+  #abort(): void {
+    this.#load?.reject(loadError("ERR_ABORTED", this.#load.url));
+    this.#load = null;
+  }
+
   #finish(load: Load): void {
     if (this.#load === load) this.#load = null;
     this.#telling = this.#telling.then(load.resolve);
   }
 
-  #fail(error: LoadError, load: Load | null): void {
+  #fail(code: string, url: string, load: Load | null): void {
     this.#ownWish = false;
     if (this.#load === load) {
       this.#load = null;
       this.loading = false;
     }
-    this.#tell("did-fail-load", error.errno, error.code, error.url, true, 1, 1);
-    this.#telling = this.#telling.then(() => load?.reject(error));
+    this.#tell("did-fail-load", code === "ERR_ABORTED" ? -3 : -2, code, url, true);
+    this.#telling = this.#telling.then(() => load?.reject(loadError(code, url)));
   }
 
   /** The first title of a page; Chromium tells of later ones by itself. */
@@ -243,6 +217,10 @@ export class PageNavigation implements History {
       }
     });
   }
+}
+
+function loadError(code: string, url: string): Error {
+  return new Error(`${code} loading '${url}'`);
 }
 
 /** What a window shows before it is sent anywhere; on a busy machine it may be told of after that. */

@@ -4,43 +4,22 @@ import { browser } from "./chromium/browser.ts";
 import { type OpenedPage, Page } from "./chromium/Page.ts";
 import { haveDisplay } from "./chromium/program.ts";
 import type { Protocol } from "./chromium/protocol.ts";
-import type { IpcMain } from "./ipcMain.ts";
 import type { Like } from "./like.ts";
-import { type NativeImage, nativeImage } from "./NativeImage.ts";
 import { PageMessages } from "./PageMessages.ts";
 import { PageNavigation } from "./PageNavigation.ts";
 import { preventable } from "./preventable.ts";
 import { pageOfFrame, type Requester } from "./requests.ts";
-import type { Session } from "./Session.ts";
-import { session } from "./sessions.ts";
 
 type OpenHandler = Parameters<Electron.WebContents["setWindowOpenHandler"]>[0];
 
-const ZOOM_STEP = 1.2;
-const CONSOLE_LEVELS: Record<string, "debug" | "info" | "warning" | "error"> = {
-  debug: "debug",
-  warning: "warning",
-  error: "error",
-  assert: "error",
-};
-const all = new Map<number, WebContents>();
 let lastId = 0;
 
 /** The page of one window. */
 export class WebContents
   extends EventEmitter
-  implements Like<Electron.WebContents, WebContents, "ipc" | "session" | "navigationHistory" | "capturePage">, Requester
+  implements Like<Electron.WebContents, WebContents, "navigationHistory">, Requester
 {
-  static getAllWebContents(): WebContents[] {
-    return [...all.values()];
-  }
-
-  static fromId(id: number): WebContents | undefined {
-    return all.get(id);
-  }
-
   readonly id: number;
-  readonly session: Session;
   readonly navigationHistory: PageNavigation;
   /** What decides about the windows that this page wants to open. */
   openHandler: OpenHandler = () => ({ action: "allow" });
@@ -56,13 +35,11 @@ export class WebContents
   #crashed = false;
   #destroyed = false;
 
-  constructor(options: Electron.WebPreferences, popup?: OpenedPage) {
+  constructor(pageApi: string | undefined, popup?: OpenedPage) {
     super();
     lastId += 1;
     this.id = lastId;
-    all.set(this.id, this);
-    this.session = options.partition ? session.fromPartition(options.partition) : session.defaultSession;
-    this.page = new Page(popup ? Promise.resolve(popup) : this.#open());
+    this.page = new Page(popup ? Promise.resolve(popup) : browser().openPage());
     const { page } = this;
     page.opened.then(
       ({ line, targetId }) => {
@@ -78,31 +55,14 @@ export class WebContents
     page.tell("Runtime.enable");
     this.navigationHistory = new PageNavigation(page, this, popup !== undefined);
     const sender = this as unknown as Electron.WebContents;
-    this.#messages = new PageMessages(page, sender, options, (input) => this.emit("input", input));
+    this.#messages = new PageMessages(page, sender, pageApi, (input) => this.emit("input", input));
     this.#tellHappenings();
     page.tell("Runtime.runIfWaitingForDebugger");
     app.emit("web-contents-created", preventable({}), this);
   }
 
-  loadURL(url: string): Promise<void> {
-    return this.navigationHistory.load(url);
-  }
-
   getURL(): string {
     return this.navigationHistory.url;
-  }
-
-  getTitle(): string {
-    return this.navigationHistory.title;
-  }
-
-  get ipc(): IpcMain {
-    return this.#messages.ipc;
-  }
-
-  async capturePage(): Promise<NativeImage> {
-    const { data } = await this.page.ask("Page.captureScreenshot", { format: "png", optimizeForSpeed: true });
-    return nativeImage.createFromBuffer(Buffer.from(data, "base64"));
   }
 
   isLoading(): boolean {
@@ -115,14 +75,6 @@ export class WebContents
 
   reload(): void {
     this.navigationHistory.reload();
-  }
-
-  reloadIgnoringCache(): void {
-    this.navigationHistory.reload(true);
-  }
-
-  stop(): void {
-    this.page.tell("Page.stopLoading");
   }
 
   send(channel: string, ...values: unknown[]): void {
@@ -141,64 +93,14 @@ export class WebContents
     return result.value;
   }
 
-  async insertCSS(css: string): Promise<string> {
-    // A constructed style sheet isn't subject to the page's content security policy.
-    await this.executeJavaScript(`{
-      const sheet = new CSSStyleSheet();
-      sheet.replaceSync(${JSON.stringify(css)});
-      document.adoptedStyleSheets.push(sheet);
-    }`);
-    return "";
-  }
-
   setWindowOpenHandler(handler: OpenHandler): void {
     this.openHandler = handler;
   }
 
-  getZoomFactor(): number {
-    return this.#zoom;
-  }
-
-  getZoomLevel(): number {
-    return Math.log(this.#zoom) / Math.log(ZOOM_STEP);
-  }
-
-  setZoomFactor(factor: number): void {
-    this.#zoom = factor;
-    this.#fit();
-  }
-
-  setZoomLevel(level: number): void {
-    this.setZoomFactor(ZOOM_STEP ** level);
-  }
-
-  /** The page fills its window. */
-  resize(width: number, height: number): void {
-    this.#size = { width, height };
-    this.#fit();
-  }
-
-  /** What shows where the page paints nothing; transparent when alpha is 0. */
-  setGround(color: Protocol.DOM.RGBA): void {
-    this.page.tell("Emulation.setDefaultBackgroundColorOverride", { color });
-  }
+  setBackgroundThrottling(): void {}
 
   focus(): void {
     this.page.tell("Emulation.setFocusEmulationEnabled", { enabled: true });
-  }
-
-  blur(): void {
-    this.page.tell("Emulation.setFocusEmulationEnabled", { enabled: false });
-  }
-
-  setBackgroundThrottling(): void {}
-
-  setAudioMuted(): void {}
-
-  openDevTools(): void {}
-
-  isDevToolsOpened(): boolean {
-    return false;
   }
 
   isCrashed(): boolean {
@@ -209,29 +111,43 @@ export class WebContents
     this.page.tell("Page.crash");
   }
 
-  close(): void {
-    this.page.opened
-      .then(
-        ({ targetId }) => browser().line.send("Target.closeTarget", { targetId }),
-        () => {},
-      )
-      .catch(() => {});
-  }
-
   isDestroyed(): boolean {
     return this.#destroyed;
+  }
+
+  /** The window has lost the keyboard. */
+  blur(): void {
+    this.page.tell("Emulation.setFocusEmulationEnabled", { enabled: false });
+  }
+
+  get zoom(): number {
+    return this.#zoom;
+  }
+
+  set zoom(factor: number) {
+    this.#zoom = factor;
+    this.#fit();
+  }
+
+  /** The page fills its window. */
+  resize({ width, height }: Electron.Size): void {
+    this.#size = { width, height };
+    this.#fit();
+  }
+
+  close(): void {
+    this.page.opened.then(({ targetId }) => browser().line.send("Target.closeTarget", { targetId })).catch(() => {});
   }
 
   markDestroyed(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
-    all.delete(this.id);
     for (const [frame, page] of pageOfFrame) if (page === this) pageOfFrame.delete(frame);
     this.emit("destroyed", preventable({}));
   }
 
-  async #open(): Promise<OpenedPage> {
-    return browser().openPage(await this.session.browserContext());
+  mayNavigate(address: string, frame: string, redirected: boolean): boolean {
+    return this.navigationHistory.mayGo(address, frame === this.targetId, redirected);
   }
 
   #fit(): void {
@@ -249,22 +165,11 @@ export class WebContents
     });
   }
 
-  mayNavigate(address: string, frame: string, redirected: boolean): boolean {
-    return this.navigationHistory.mayGo(address, frame === this.targetId, redirected);
-  }
-
   #tellHappenings(): void {
     const { page } = this;
-    page.on("Runtime.consoleAPICalled", ({ type, args, stackTrace }) => {
+    page.on("Runtime.consoleAPICalled", ({ args }) => {
       const message = args.map(({ value, description }) => (value === undefined ? description : value)).join(" ");
-      const at = stackTrace?.callFrames[0];
-      const facts = {
-        message,
-        level: CONSOLE_LEVELS[type] ?? "info",
-        lineNumber: at ? at.lineNumber + 1 : 0,
-        sourceId: at?.url ?? "",
-      };
-      this.emit("console-message", preventable(facts));
+      this.emit("console-message", preventable({ message }));
     });
     page.on("Inspector.targetCrashed", () => {
       this.#crashed = true;

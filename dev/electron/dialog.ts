@@ -1,10 +1,9 @@
-import { BrowserWindow } from "./BrowserWindow.ts";
+import type { BrowserWindow } from "./BrowserWindow.ts";
 import { haveDisplay } from "./chromium/program.ts";
 import { inWholeProgramTest } from "./inTest.ts";
 
 /** A box that waits for its answer. */
 export interface Question {
-  type: string;
   message: string;
   detail: string;
   buttons: string[];
@@ -24,33 +23,20 @@ export function somebodyLooks(): void {
 /** A box is cancelled at once unless a test has started the program, or a person looks at its desk. */
 const attended = () => inWholeProgramTest || performance.now() - seenAt < GLANCE_MS;
 
-type Offered = "showErrorBox" | "showMessageBox" | "showMessageBoxSync";
-type Options = Electron.MessageBoxOptions;
-
-export const dialog: Pick<Electron.Dialog, Offered> = {
-  async showMessageBox(...given: [unknown, Options] | [Options]) {
-    const options = given.at(-1) as Options;
-    const window = given.length === 2 ? (given[0] as BrowserWindow) : BrowserWindow.getFocusedWindow();
-    let response = cancelOf(options);
-    if (haveDisplay && window) response = await askOnDisplay(window, options);
-    else if (attended()) response = await ask(options);
-    tell(options, response);
-    return { response, checkboxChecked: options.checkboxChecked === true };
+export const dialog = {
+  async showMessageBox(window: BrowserWindow, options: Electron.MessageBoxOptions): Promise<{ response: number }> {
+    if (haveDisplay) return { response: await askOnDisplay(window, options) };
+    return { response: attended() ? await ask(options) : cancel(options) };
   },
-  showMessageBoxSync(...given: [unknown, Options] | [Options]) {
-    const options = given.at(-1) as Options;
-    tell(options, cancelOf(options));
-    return cancelOf(options);
-  },
-  showErrorBox(title, content) {
-    tell({ type: "error", message: title, detail: content }, 0);
+  /** Nobody can answer while the program stands still. */
+  showMessageBoxSync(_window: BrowserWindow, options: Electron.MessageBoxOptions): number {
+    return cancel(options);
   },
 };
 
-function ask({ type = "none", message, detail = "", buttons = ["OK"] }: Options): Promise<number> {
+function ask({ message, detail = "", buttons = [] }: Electron.MessageBoxOptions): Promise<number> {
   return new Promise((resolve) => {
     const question: Question = {
-      type,
       message,
       detail,
       buttons,
@@ -64,22 +50,15 @@ function ask({ type = "none", message, detail = "", buttons = ["OK"] }: Options)
 }
 
 /** Chromium's own box has only "OK" and "Cancel". */
-async function askOnDisplay({ webContents }: BrowserWindow, options: Options): Promise<number> {
-  const text = [options.message, options.detail].filter(Boolean).join("\n\n");
-  const buttons = options.buttons ?? ["OK"];
+async function askOnDisplay({ webContents }: BrowserWindow, options: Electron.MessageBoxOptions): Promise<number> {
+  const { message, detail = "", buttons = [], cancelId = 0 } = options;
   const kind = buttons.length > 1 ? "confirm" : "alert";
-  const agreed = await webContents.executeJavaScript(`${kind}(${JSON.stringify(text)})`, true).catch(() => false);
-  const cancel = cancelOf(options);
-  return agreed ? buttons.findIndex((_, button) => button !== cancel) : cancel;
+  const text = JSON.stringify(`${message}\n\n${detail}`);
+  const agreed = await webContents.executeJavaScript(`${kind}(${text})`, true).catch(() => false);
+  return agreed ? buttons.findIndex((_, button) => button !== cancelId) : cancelId;
 }
 
-/** The button that Electron takes when the box is closed without a choice. */
-function cancelOf({ buttons = ["OK"], cancelId }: Options): number {
-  if (cancelId !== undefined) return cancelId;
-  const refusal = buttons.findIndex((button) => /^(cancel|no)$/i.test(button));
-  return refusal === -1 ? 0 : refusal;
-}
-
-function tell({ message, detail, buttons = ["OK"] }: Options, response: number): void {
-  console.error(`[box] ${[message, detail].filter(Boolean).join(" ")} → ${buttons[response]}`);
+function cancel({ message, detail = "", buttons = [], cancelId = 0 }: Electron.MessageBoxOptions): number {
+  console.error(`[box] ${message} ${detail} → ${buttons[cancelId]}`);
+  return cancelId;
 }

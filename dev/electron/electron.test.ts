@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { app, BrowserWindow, desktopCapturer, ipcMain, session, type WebPreferences } from "electron";
+import { app, BrowserWindow, ipcMain, session, type WebPreferences } from "electron";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 
 const home = mkdtempSync(join(tmpdir(), "electron-"));
@@ -75,7 +75,7 @@ test("the page API lives in a world of its own, and its functions answer in the 
       on(take) {
         const listener = (_, value) => take(value);
         ipcRenderer.on("news", listener);
-        return () => ipcRenderer.off("news", listener);
+        return () => ipcRenderer.removeListener("news", listener);
       },
     });`);
   const window = await openWindow(origin, { preload });
@@ -93,54 +93,40 @@ test("the page API lives in a world of its own, and its functions answer in the 
   expect(await inPage(window, "news")).toEqual([1]);
 });
 
-test("a request carries what structured clone carries, and its failure's words", async () => {
-  const preload = pageApi(
-    `contextBridge.exposeInMainWorld("ask", (...values) => ipcRenderer.invoke("ask", ...values));`,
-  );
+test("a request carries plain data whole, refuses other things, and brings back its failure's words", async () => {
+  const preload = pageApi(`contextBridge.exposeInMainWorld("ask", (...values) => ipcRenderer.invoke(...values));`);
   const window = await openWindow(origin, { preload });
   const received = vi.fn();
-  ipcMain.handle("ask", (_event, ...values) => {
+  ipcMain.handle("echo", (_event, ...values) => {
     received(...values);
     return values;
   });
-  const kinds = "[undefined, null, new Date(5), new Int16Array([1, -2]), new Map([[1, { a: NaN }]]), 7n, { $is: 1 }]";
-  const back = await inPage(
-    window,
-    `ask(...${kinds}).then(([a, b, c, d, e, f, g]) => [a === undefined, b, c.getTime(), [...d], String(e.get(1).a), f === 7n, g.$is])`,
-  );
-  expect(back).toEqual([true, null, 5, [1, -2], "NaN", true, 1]);
-  expect(received).toHaveBeenCalledWith(
-    undefined,
-    null,
-    new Date(5),
-    new Int16Array([1, -2]),
-    new Map([[1, { a: Number.NaN }]]),
-    7n,
-    { $is: 1 },
-  );
+  const back = "ask('echo', undefined, null, { a: [NaN, 'é'] }).then(([a, b, c]) => [a === undefined, b, String(c.a)])";
+  expect(await inPage(window, back)).toEqual([true, null, "NaN,é"]);
+  expect(received).toHaveBeenCalledWith(undefined, null, { a: [Number.NaN, "é"] });
 
-  ipcMain.removeHandler("ask");
   const log = vi.spyOn(console, "error").mockReturnValue();
-  const reason = "ask().catch((error) => error.message)";
-  expect(await inPage(window, reason)).toBe(
-    "Error invoking remote method 'ask': Error: No handler registered for 'ask'",
+  const failure = (call: string) => inPage(window, `${call}.catch((error) => error.message)`);
+  expect(await failure("ask('echo', new Date())")).toBe("An object could not be cloned.");
+  expect(await failure("ask('nobody')")).toBe(
+    "Error invoking remote method 'nobody': Error: No handler registered for 'nobody'",
   );
-  ipcMain.handleOnce("ask", () => {
+  ipcMain.handle("fails", () => {
     throw new TypeError("not so");
   });
-  expect(await inPage(window, reason)).toBe("Error invoking remote method 'ask': TypeError: not so");
+  expect(await failure("ask('fails')")).toBe("Error invoking remote method 'fails': TypeError: not so");
   log.mockRestore();
 });
 
 test("the sender's frame is where the page really is", async () => {
   const preload = pageApi(`contextBridge.exposeInMainWorld("ask", () => ipcRenderer.invoke("where"));`);
-  ipcMain.handle("where", ({ sender, senderFrame }) => [senderFrame?.url, senderFrame?.origin, sender.id]);
+  ipcMain.handle("where", ({ sender, senderFrame }) => [senderFrame?.url, sender.id]);
   const window = await openWindow(`${origin}/a#b`, { preload });
   // What a page says about itself doesn't count.
   const asked = "globalThis.URL = null; history.pushState(0, '', '/c'); ask()";
-  expect(await inPage(window, asked)).toEqual([`${origin}/c`, origin, window.webContents.id]);
+  expect(await inPage(window, asked)).toEqual([`${origin}/c`, window.webContents.id]);
   await window.loadURL("own://pages/x?y");
-  expect(await inPage(window, "ask()")).toEqual(["own://pages/x?y", "own://pages", window.webContents.id]);
+  expect(await inPage(window, "ask()")).toEqual(["own://pages/x?y", window.webContents.id]);
   expect(window.webContents.getURL()).toBe("own://pages/x?y");
 });
 
@@ -168,32 +154,6 @@ test("permissions are the handler's to give", async () => {
   session.defaultSession.setPermissionRequestHandler(null);
 });
 
-test("a capture shows the screen without protected windows", async () => {
-  /** The colors at these places, as red, green and blue. */
-  const look = async (...places: [x: number, y: number][]) => {
-    const [source] = await desktopCapturer.getSources({
-      types: ["screen"],
-      thumbnailSize: { width: 192, height: 108 },
-    });
-    return places.map(([x, y]) => {
-      const [b, g, r] = source?.thumbnail.crop({ x, y, width: 1, height: 1 }).toBitmap() ?? [];
-      return [r, g, b];
-    });
-  };
-  const open = (backgroundColor: string) =>
-    new BrowserWindow({ backgroundColor, x: 960, y: 0, width: 960, height: 500, show: false }).loadURL("own://x/empty");
-  await open("#ff0000");
-  await open("#0000ff");
-  const [red, blue] = BrowserWindow.getAllWindows();
-  red?.showInactive();
-  blue?.showInactive();
-  expect(await look([150, 40])).toEqual([[0, 0, 255]]);
-  blue?.setContentProtection(true);
-  const [inside, outside] = await look([150, 40], [50, 40]);
-  expect(inside).toEqual([255, 0, 0]);
-  expect(outside).not.toEqual(inside);
-});
-
 test("the program decides where pages go and what they open", async () => {
   const window = await openWindow(origin);
   const page = window.webContents;
@@ -210,10 +170,10 @@ test("the program decides where pages go and what they open", async () => {
   await vi.waitFor(() => expect(wanted).toEqual([`${foreign}/link`]));
   expect(page.getURL()).toBe(`${origin}/`);
 
-  const opened = new Promise<BrowserWindow>((resolve) => page.once("did-create-window", resolve));
   await inPage(window, `open('${foreign}/no', '_blank'); open('${origin}/yes', '_blank'); 0`);
-  const popup = await opened;
-  await vi.waitFor(() => expect(popup.webContents.getURL()).toBe(`${origin}/yes`));
-  expect(BrowserWindow.getAllWindows()).toHaveLength(2);
+  await vi.waitFor(() => {
+    const shown = BrowserWindow.getAllWindows().map(({ webContents }) => webContents.getURL());
+    expect(shown).toEqual([`${origin}/`, `${origin}/yes`]);
+  });
   expect(seen.map(({ url }) => url)).toEqual([`${origin}/`, `${origin}/yes`]);
 });

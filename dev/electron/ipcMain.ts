@@ -2,29 +2,12 @@ import { EventEmitter } from "node:events";
 
 type Handler = Parameters<Electron.IpcMain["handle"]>[1];
 
-export class IpcMain extends EventEmitter implements Pick<Electron.IpcMain, "handle" | "handleOnce" | "removeHandler"> {
+class IpcMain extends EventEmitter implements Pick<Electron.IpcMain, "handle"> {
   #handlers = new Map<string, Handler>();
 
   handle(channel: string, handler: Handler): void {
-    if (this.#handlers.has(channel)) {
-      throw new Error(`Attempted to register a second handler for '${channel}'`);
-    }
+    if (this.#handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`);
     this.#handlers.set(channel, handler);
-  }
-
-  handleOnce(channel: string, handler: Handler): void {
-    this.handle(channel, (event, ...values) => {
-      this.removeHandler(channel);
-      return handler(event, ...values);
-    });
-  }
-
-  removeHandler(channel: string): void {
-    this.#handlers.delete(channel);
-  }
-
-  handles(channel: string): boolean {
-    return this.#handlers.has(channel);
   }
 
   async answer(channel: string, event: Electron.IpcMainInvokeEvent, values: unknown[]): Promise<unknown> {

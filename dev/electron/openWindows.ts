@@ -4,5 +4,5 @@ export interface OpenWindow {
   destroy(): void;
 }
 
-/** Every window that is not closed yet, the oldest first. */
+/** Every window that is not closed yet, from the back to the front. */
 export const openWindows = new Set<OpenWindow>();

@@ -14,9 +14,3 @@ export function fromBrowser(address: string): string {
   const [, host, scheme = "", rest] = /^https:\/\/([^/?#]*)\.([\w+-]+)\.invalid(.*)$/s.exec(address) ?? [];
   return schemes.has(scheme) ? `${scheme}://${host}${rest}` : address;
 }
-
-/** The origin as Electron reports it, also for a scheme of the program's own. */
-export function originOf(address: string): string {
-  const [origin, scheme = ""] = /^([\w+.-]+):\/\/[^/?#]*/.exec(address) ?? [];
-  return origin && schemes.has(scheme) ? origin : (URL.parse(address)?.origin ?? "null");
-}

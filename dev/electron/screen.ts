@@ -1,4 +1,3 @@
-import { EventEmitter } from "node:events";
 import type { Like } from "./like.ts";
 
 /** One display of the workstation, in the units that programs use. */
@@ -9,24 +8,12 @@ export interface DisplayFacts {
 }
 
 /** The displays of a workstation that a test, or nobody, has described; the first is the primary one. */
-class Screen extends EventEmitter implements Like<Electron.Screen, Screen> {
+class Screen implements Like<Electron.Screen, Screen> {
   cursor: Electron.Point = { x: 0, y: 0 };
-  #displays: Electron.Display[] = [];
-
-  constructor() {
-    super();
-    this.arrange([{ bounds: { x: 0, y: 0, width: 1920, height: 1080 } }]);
-  }
+  #displays = [describe({ bounds: { x: 0, y: 0, width: 1920, height: 1080 } }, 0)];
 
   arrange(displays: DisplayFacts[]): void {
-    const before = this.#displays;
     this.#displays = displays.map(describe);
-    for (const display of this.#displays) {
-      const earlier = before.find(({ id }) => id === display.id);
-      if (!earlier) this.emit("display-added", {}, display);
-      else this.emit("display-metrics-changed", {}, display, ["bounds", "workArea", "scaleFactor"]);
-    }
-    for (const gone of before.slice(displays.length)) this.emit("display-removed", {}, gone);
   }
 
   getAllDisplays(): Electron.Display[] {
@@ -54,31 +41,33 @@ class Screen extends EventEmitter implements Like<Electron.Screen, Screen> {
   }
 
   dipToScreenPoint(point: Electron.Point): Electron.Point {
-    return toPixels(this.getDisplayNearestPoint(point), point);
+    const { bounds, nativeOrigin, scaleFactor } = this.getDisplayNearestPoint(point);
+    return {
+      x: Math.round(nativeOrigin.x + (point.x - bounds.x) * scaleFactor),
+      y: Math.round(nativeOrigin.y + (point.y - bounds.y) * scaleFactor),
+    };
   }
 
-  screenToDipPoint(point: Electron.Point): Electron.Point {
-    return toUnits(this.#showing(point), point);
+  dipToScreenRect(_window: unknown, rectangle: Electron.Rectangle): Electron.Rectangle {
+    const { bounds, nativeOrigin, scaleFactor } = this.getDisplayMatching(rectangle);
+    return {
+      x: Math.round(nativeOrigin.x + (rectangle.x - bounds.x) * scaleFactor),
+      y: Math.round(nativeOrigin.y + (rectangle.y - bounds.y) * scaleFactor),
+      width: Math.round(rectangle.width * scaleFactor),
+      height: Math.round(rectangle.height * scaleFactor),
+    };
   }
 
-  dipToScreenRect(_window: unknown, { width, height, ...corner }: Electron.Rectangle): Electron.Rectangle {
-    const display = this.getDisplayMatching({ width, height, ...corner });
-    const scale = display.scaleFactor;
-    return { ...toPixels(display, corner), width: Math.round(width * scale), height: Math.round(height * scale) };
-  }
-
-  screenToDipRect(_window: unknown, { width, height, ...corner }: Electron.Rectangle): Electron.Rectangle {
-    const display = this.#showing({ x: corner.x + width / 2, y: corner.y + height / 2 });
-    const scale = display.scaleFactor;
-    return { ...toUnits(display, corner), width: Math.round(width / scale), height: Math.round(height / scale) };
-  }
-
-  /** The display that shows a point given in pixels. */
-  #showing(pixel: Electron.Point): Electron.Display {
-    return this.#best(({ nativeOrigin, size, scaleFactor }) => {
-      const area = { ...nativeOrigin, width: size.width * scaleFactor, height: size.height * scaleFactor };
-      return overlap(area, { ...pixel, width: 1, height: 1 });
-    });
+  screenToDipRect(_window: unknown, pixels: Electron.Rectangle): Electron.Rectangle {
+    const { bounds, nativeOrigin, scaleFactor } = this.#best(({ nativeOrigin: corner, size, scaleFactor: scale }) =>
+      overlap({ ...corner, width: size.width * scale, height: size.height * scale }, pixels),
+    );
+    return {
+      x: Math.round(bounds.x + (pixels.x - nativeOrigin.x) / scaleFactor),
+      y: Math.round(bounds.y + (pixels.y - nativeOrigin.y) / scaleFactor),
+      width: Math.round(pixels.width / scaleFactor),
+      height: Math.round(pixels.height / scaleFactor),
+    };
   }
 
   #best(score: (display: Electron.Display) => number): Electron.Display {
@@ -87,42 +76,15 @@ class Screen extends EventEmitter implements Like<Electron.Screen, Screen> {
 }
 
 function describe({ bounds, workArea, scaleFactor = 1 }: DisplayFacts, index: number): Electron.Display {
-  const area = workArea ?? { ...bounds, height: bounds.height - 40 };
-  return {
+  const facts: Partial<Electron.Display> = {
     id: index + 1,
-    label: `Display ${index + 1}`,
     bounds,
     size: { width: bounds.width, height: bounds.height },
-    workArea: area,
-    workAreaSize: { width: area.width, height: area.height },
+    workArea: workArea ?? { ...bounds, height: bounds.height - 40 },
     scaleFactor,
     nativeOrigin: { x: Math.round(bounds.x * scaleFactor), y: Math.round(bounds.y * scaleFactor) },
-    rotation: 0,
-    colorDepth: 24,
-    colorSpace: "",
-    depthPerComponent: 8,
-    detected: true,
-    displayFrequency: 60,
-    internal: false,
-    maximumCursorSize: { width: 0, height: 0 },
-    monochrome: false,
-    accelerometerSupport: "unavailable",
-    touchSupport: "unavailable",
   };
-}
-
-function toPixels({ bounds, nativeOrigin, scaleFactor }: Electron.Display, { x, y }: Electron.Point): Electron.Point {
-  return {
-    x: Math.round(nativeOrigin.x + (x - bounds.x) * scaleFactor),
-    y: Math.round(nativeOrigin.y + (y - bounds.y) * scaleFactor),
-  };
-}
-
-function toUnits({ bounds, nativeOrigin, scaleFactor }: Electron.Display, { x, y }: Electron.Point): Electron.Point {
-  return {
-    x: Math.round(bounds.x + (x - nativeOrigin.x) / scaleFactor),
-    y: Math.round(bounds.y + (y - nativeOrigin.y) / scaleFactor),
-  };
+  return facts as Electron.Display;
 }
 
 function overlap(a: Electron.Rectangle, b: Electron.Rectangle): number {

@@ -1,13 +1,8 @@
 import { screen } from "./screen.ts";
 
-/** What only Windows itself would act on is kept, so that a test can look at it. */
+/** How a window stands on the screen. What only Windows itself would act on is kept, so that a test can look at it. */
 export interface WindowState {
-  id: number;
-  name: string;
   title: string;
-  url: string;
-  /** How test tools find its page. */
-  targetId: string;
   bounds: Electron.Rectangle;
   visible: boolean;
   focused: boolean;
@@ -19,20 +14,20 @@ export interface WindowState {
   /** Left out of screen captures. */
   hiddenFromCapture: boolean;
   focusable: boolean;
-  inTaskbar: boolean;
-  opacity: number;
   transparent: boolean;
 }
 
-/** What the window knows of itself; the rest its page knows. */
-export type OwnState = Omit<WindowState, "name" | "url" | "targetId">;
-
-export function firstState(id: number, options: Electron.BrowserWindowConstructorOptions, name: string): OwnState {
-  const { width = 800, height = 600, x, y } = options;
+export function firstState(options: Electron.BrowserWindowConstructorOptions, title: string): WindowState {
+  const { width = 800, height = 600 } = options;
+  const { workArea } = screen.getPrimaryDisplay();
   return {
-    id,
-    title: options.title ?? name,
-    bounds: { ...centered(width, height), ...definedOf({ x, y }), width, height },
+    title: options.title ?? title,
+    bounds: {
+      x: options.x ?? Math.round(workArea.x + (workArea.width - width) / 2),
+      y: options.y ?? Math.round(workArea.y + (workArea.height - height) / 2),
+      width,
+      height,
+    },
     visible: false,
     focused: false,
     minimized: false,
@@ -41,28 +36,6 @@ export function firstState(id: number, options: Electron.BrowserWindowConstructo
     clickThrough: false,
     hiddenFromCapture: false,
     focusable: options.focusable !== false,
-    inTaskbar: options.skipTaskbar !== true,
-    opacity: options.opacity ?? 1,
     transparent: options.transparent === true,
   };
-}
-
-/** The place of a window that nobody has placed. */
-export function centered(width: number, height: number): { x: number; y: number } {
-  const { workArea } = screen.getPrimaryDisplay();
-  return {
-    x: Math.round(workArea.x + (workArea.width - width) / 2),
-    y: Math.round(workArea.y + (workArea.height - height) / 2),
-  };
-}
-
-export function definedOf<T extends object>(values: T): { [K in keyof T]: NonNullable<T[K]> } {
-  return Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as never;
-}
-
-/** Electron writes the alpha of "#AARRGGBB" first. */
-export function colorOf(color: string): { r: number; g: number; b: number; a: number } {
-  const digits = /^#([0-9a-f]{8}|[0-9a-f]{6})$/i.exec(color)?.[1] ?? "ffffff";
-  const [a = 255, r = 255, g = 255, b = 255] = Buffer.from(digits.padStart(8, "f"), "hex");
-  return { r, g, b, a: a / 255 };
 }

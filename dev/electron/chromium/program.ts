@@ -4,12 +4,9 @@ import { delimiter, join } from "node:path";
 /** Whether there is a screen to open real windows on. Tests never use it. */
 export const haveDisplay = Boolean(process.env.DISPLAY) && !process.env.VITEST;
 
-/** A test gives the workstation a microphone by the path of a sound file that it hears over and over. */
-const microphone = process.env.TARNEL_MICROPHONE;
-
-/** The one without windows starts in less than half the time, but has no microphone. */
+/** The one without windows starts in less than half the time. */
 const PROGRAMS = [
-  ...(haveDisplay || microphone ? [] : ["chromium-headless-shell"]),
+  ...(haveDisplay ? [] : ["chromium-headless-shell"]),
   "chromium",
   "chromium-browser",
   "google-chrome",
@@ -49,7 +46,6 @@ export const COMMON_ARGUMENTS = [
   "--disable-renderer-backgrounding",
   "--disable-background-timer-throttling",
   "--password-store=basic",
-  ...(microphone ? ["--use-fake-device-for-media-stream", `--use-file-for-fake-audio-capture=${microphone}`] : []),
   ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
 ];
 

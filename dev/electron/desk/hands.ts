@@ -51,13 +51,13 @@ const KEY_CODES: Record<string, number> = {
 
 /** The window that the mouse reaches at a point of the screen, and where in it that is. */
 function windowAt({ x, y }: Electron.Point): { window: BrowserWindow; at: Electron.Point } | null {
-  const window = BrowserWindow.stacked().findLast(({ state }) => {
+  const window = BrowserWindow.getAllWindows().findLast(({ state }) => {
     const { bounds } = state;
     const isIn = x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height;
     return isIn && state.visible && !state.minimized && !state.clickThrough;
   });
   if (!window) return null;
   const { bounds } = window.state;
-  const zoom = window.webContents.getZoomFactor();
+  const { zoom } = window.webContents;
   return { window, at: { x: (x - bounds.x) / zoom, y: (y - bounds.y) / zoom } };
 }

@@ -1,20 +1,24 @@
-import { app } from "../App.ts";
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { questions } from "../dialog.ts";
 import { Menu } from "../Menu.ts";
-import { notes, type Opened, opened } from "../outside.ts";
-import { powerMonitor } from "../powerMonitor.ts";
 import { type DisplayFacts, screen } from "../screen.ts";
+import { opened } from "../shell.ts";
 import type { WindowState } from "../windowState.ts";
 import { pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
 
-/** What stands on the workstation's screen, and what the program did outside of it. */
+export interface WindowOnDesk extends WindowState {
+  name: string;
+  url: string;
+  /** How test tools find its page. */
+  targetId: string;
+}
+
+/** What stands on the workstation's screen, and the addresses that the program opened outside of it. */
 export interface DeskState {
   /** From the back to the front. */
-  windows: WindowState[];
-  questions: { type: string; message: string; detail: string; buttons: string[] }[];
-  menu: { label: string; accelerator?: string; enabled: boolean }[];
-  opened: Opened[];
+  windows: WindowOnDesk[];
+  questions: { message: string; detail: string; buttons: string[] }[];
+  opened: string[];
 }
 
 /** What the person at the desk, or the world around it, does. */
@@ -23,42 +27,29 @@ export interface Orders {
   answer?: string;
   /** Picks the menu item with this label. */
   menu?: string;
-  /** Clicks the notification with this title. */
-  note?: string;
   /** Clicks at this point of the screen. */
   press?: Electron.Point;
   scroll?: Scroll;
   /** A key for the focused window, by its name in the browser. */
   key?: string;
   displays?: DisplayFacts[];
-  cursor?: Electron.Point;
-  idleSeconds?: number;
-  locked?: boolean;
-  power?: "suspend" | "resume" | "shutdown";
 }
 
 export function deskState(): DeskState {
   return {
-    windows: BrowserWindow.stacked().map((window) => window.currentState()),
+    windows: BrowserWindow.getAllWindows().map(({ state, name, webContents }) => {
+      return { ...state, name, url: webContents.getURL(), targetId: webContents.targetId };
+    }),
     questions: [...questions].map(({ answer: _, ...question }) => question),
-    menu: (Menu.getApplicationMenu()?.all() ?? [])
-      .filter(({ label }) => label)
-      .map(({ label, accelerator, enabled }) => ({ label, accelerator, enabled })),
     opened,
   };
 }
 
 /** Throws with a sentence for whoever gave an order that can't be followed. */
-export async function follow(orders: Orders): Promise<void> {
-  const { answer, menu, note, press, scroll, key, displays, cursor, idleSeconds, locked, power } = orders;
+export async function follow({ answer, menu, press, scroll, key, displays }: Orders): Promise<void> {
   if (displays) screen.arrange(displays);
-  if (cursor) screen.cursor = cursor;
-  if (idleSeconds !== undefined) powerMonitor.idleSeconds = idleSeconds;
-  if (locked !== undefined) powerMonitor.locked = locked;
-  if (power) powerMonitor.emit(power);
   if (answer !== undefined) answerBox(answer);
-  if (menu !== undefined) pickItem(menu);
-  if (note !== undefined) clickNote(note);
+  if (menu !== undefined && !Menu.pick(({ label }) => label === menu)) throw new Error(`The menu has no "${menu}".`);
   if (press) await pressAt(press);
   if (scroll) await scrollAt(scroll);
   if (key) await pressKey(key);
@@ -70,19 +61,4 @@ function answerBox(label: string): void {
   const button = question.buttons.indexOf(label);
   if (button === -1) throw new Error(`The box "${question.message}" has only: ${question.buttons.join(", ")}.`);
   question.answer(button);
-}
-
-function clickNote(title: string): void {
-  const note = [...notes].find((candidate) => candidate.title === title);
-  if (!note) throw new Error(`No notification says "${title}".`);
-  note.emit("click", {});
-  note.close();
-}
-
-function pickItem(label: string): void {
-  const item = Menu.getApplicationMenu()
-    ?.all()
-    .find((candidate) => candidate.label === label);
-  if (!item) throw new Error(`${app.name}'s menu has no "${label}".`);
-  item.click();
 }

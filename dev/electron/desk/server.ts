@@ -4,9 +4,8 @@ import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { somebodyLooks } from "../dialog.ts";
-import { screen } from "../screen.ts";
 import { deskState, follow, type Orders } from "./orders.ts";
-import { displayPicture, windowPicture } from "./picture.ts";
+import { screenPicture, windowPicture } from "./picture.ts";
 
 const PORT = 4320;
 
@@ -38,10 +37,9 @@ export async function openDesk(port = PORT): Promise<string> {
 }
 
 async function answer(request: IncomingMessage): Promise<Answer> {
-  const { pathname, searchParams } = new URL(request.url ?? "/", "http://desk");
+  const { pathname } = new URL(request.url ?? "/", "http://desk");
   // Another site's page may not speak for the person here.
   if (request.headers.origin && request.headers.origin !== `http://${request.headers.host}`) throw new Error("Refused");
-  const ground = searchParams.get("ground") ?? undefined;
   if (request.method === "POST") {
     await follow((await json(request)) as Orders);
     return { type: "application/json", body: "{}" };
@@ -51,11 +49,11 @@ async function answer(request: IncomingMessage): Promise<Answer> {
     somebodyLooks();
     return { type: "application/json", body: JSON.stringify(deskState()) };
   }
-  if (pathname === "/screen.png")
-    return { type: "image/png", body: await displayPicture(screen.getPrimaryDisplay(), { ground }) };
+  if (pathname === "/screen.png") return { type: "image/png", body: await screenPicture() };
   const name = pathname.slice(1).replace(/\.png$/, "");
-  const window = BrowserWindow.stacked().find((candidate) => candidate.name === name || String(candidate.id) === name);
-  if (window) return { type: "image/png", body: await windowPicture(window, ground) };
-  const open = BrowserWindow.stacked().map((candidate) => candidate.name);
+  const windows = BrowserWindow.getAllWindows();
+  const window = windows.find((candidate) => candidate.name === name);
+  if (window) return { type: "image/png", body: await windowPicture(window) };
+  const open = windows.map((candidate) => candidate.name);
   throw new Error(`There is no window "${name}". Open are: ${open.join(", ") || "none"}.`);
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { buildBridge } from "./bridge.ts";
-import { type PageFacts, receiveExposed, runPageApi } from "./pageApi.ts";
-import { buildWire, type Wire } from "./wire.ts";
+import { receiveExposed, runPageApi } from "./pageApi.ts";
+import { buildWire } from "./wire.ts";
 
 /** The isolated world of the page API. The page's own scripts never see into it. Chromium crashes over a blank in the name. */
 export const API_WORLD = "pageApi";
@@ -9,10 +9,7 @@ export const API_WORLD = "pageApi";
 export const TO_MAIN = "toMain";
 export const FROM_MAIN = "fromMain";
 
-export const wire: Wire = buildWire(
-  (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
-  (text) => Buffer.from(text, "base64"),
-);
+export const wire = buildWire();
 
 // A page that knew these names could speak for the API world.
 const pageEnd = randomUUID();
@@ -22,14 +19,12 @@ const onlyIn = (script: string) => `if (window === top) { ${script} }`;
 /** Runs in the page's own world, before anything else there. */
 export const pageWorldScript = onlyIn(`(${receiveExposed})((${buildBridge})("${pageEnd}", "${apiEnd}"));`);
 
-/** Runs in the API world; `pageApi` is the text of a CommonJS file, or null for a page without one. */
-export function apiWorldScript(pageApi: string | null, facts: PageFacts): string {
-  const api = pageApi === null ? "null" : `function (require, process, module, exports) {\n${pageApi}\n}`;
+/** Runs in the API world; `pageApi` is the text of a CommonJS file. */
+export function apiWorldScript(pageApi: string): string {
   return onlyIn(`globalThis.${FROM_MAIN} = (${runPageApi})(
     (${buildBridge})("${apiEnd}", "${pageEnd}"),
-    (${buildWire})((bytes) => bytes.toBase64(), (text) => Uint8Array.fromBase64(text)),
+    (${buildWire})(),
     globalThis.${TO_MAIN},
-    ${JSON.stringify(facts)},
-    ${api},
+    function (require, module, exports) {\n${pageApi}\n},
   );`);
 }
