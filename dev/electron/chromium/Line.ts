@@ -6,11 +6,17 @@ type Commands = Protocol.CommandParameters;
 type Answers = Protocol.CommandReturnValues;
 type Events = { [E in keyof Protocol.Events]: [Protocol.Events[E]] } & { gone: [] };
 
+interface Waiting {
+  sessionId: string | undefined;
+  resolve: (result: never) => void;
+  reject: (error: Error) => void;
+}
+
 /** Chromium's remote-debugging pipe: one JSON text a message, each ended by a zero byte. */
 export class Pipe {
   readonly browser: Line;
   #lastId = 0;
-  #waiting = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>();
+  #waiting = new Map<number, Waiting>();
   #lines = new Map<string, Line>();
   #writable: Writable;
 
@@ -37,7 +43,7 @@ export class Pipe {
     this.#lastId += 1;
     const id = this.#lastId;
     return new Promise((resolve, reject) => {
-      this.#waiting.set(id, { resolve, reject });
+      this.#waiting.set(id, { sessionId, resolve, reject });
       this.#writable.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
@@ -78,9 +84,19 @@ export class Pipe {
     const line = message.sessionId ? this.#lines.get(message.sessionId) : this.browser;
     line?.emit(message.method as "gone", ...([message.params] as unknown as []));
     if (message.method === "Target.detachedFromTarget" && message.params?.sessionId) {
-      this.#lines.get(message.params.sessionId)?.emit("gone");
-      this.#lines.delete(message.params.sessionId);
+      this.#pageGone(message.params.sessionId);
     }
+  }
+
+  /** What it was asked last stays without an answer from the browser. */
+  #pageGone(sessionId: string): void {
+    for (const [id, waiting] of this.#waiting) {
+      if (waiting.sessionId !== sessionId) continue;
+      this.#waiting.delete(id);
+      waiting.reject(new Error("The page has gone."));
+    }
+    this.#lines.get(sessionId)?.emit("gone");
+    this.#lines.delete(sessionId);
   }
 }
 
