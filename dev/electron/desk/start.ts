@@ -20,5 +20,5 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => a
 app.once("started", async (browser: Browser) => {
   const desk = await openDesk(inWholeProgramTest ? 0 : undefined);
   if (inWholeProgramTest) process.send?.({ desk, devTools: browser.devTools });
-  else console.error(`Tarnel's windows are at ${desk}, and each as a picture: ${desk}/main.png`);
+  else console.error(`Tarnel's windows are at ${desk}, and as a picture at ${desk}/screen.png`);
 });

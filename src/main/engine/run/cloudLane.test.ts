@@ -1,6 +1,9 @@
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { openCloudLane } from "./cloudLane.ts";
+
+testEngine();
 
 const page = vi.hoisted(() => ({ token: null as string | null }));
 vi.mock("electron", () => ({ app: { isPackaged: false } }));
