@@ -43,6 +43,8 @@ export function recordedStates(now = Date.now()): Record<string, OverlayState> {
 
   const longWords =
     "Rescheduling the hygiene recall for Alexandrina Wilhelmina Featherstonehaugh-Cholmondeley to the first free morning after her orthodontic consultation";
+  const longFrench =
+    "Vérifier l'admissibilité à l'assurance dentaire de Marie-Ève Desrosiers-Bélanger avant son rendez-vous d'orthodontie";
 
   return {
     "running, first step": {
@@ -184,10 +186,10 @@ export function recordedStates(now = Date.now()): Record<string, OverlayState> {
     "question, long words": {
       kind: "question",
       headline: longWords,
-      question: `${longWords}. ${longWords}?`,
-      options: [longWords, "Yes", "No"],
+      question: `${longWords}. ${longFrench}?`,
+      options: [longFrench, "Yes", "No"],
       rows: [{ label: "Patient", value: longWords }],
-      consequence: longWords,
+      consequence: longFrench,
     },
     "failure, teachable": {
       kind: "error",

@@ -43,6 +43,7 @@ export function paintRun(state: RunningState): void {
 }
 
 export function leaveRun(): void {
+  if (run) setText(title, titleOf(run));
   run = null;
   stopSteps();
   card.classList.remove("paused");
@@ -69,10 +70,12 @@ function paintTitle(): boolean {
   if (paused) {
     const left = pauseSecondsLeft({ pausedAtMs, resumeAfterMs }, Date.now());
     setText(title, `Automation paused. Continuing in ${left} sec`);
-  } else {
-    setText(title, run.teach?.title?.trim() || run.taskName?.trim() || workingTitle);
-  }
+  } else setText(title, titleOf(run));
   return paused;
+}
+
+function titleOf({ teach, taskName }: RunningState): string {
+  return teach?.title?.trim() || taskName?.trim() || workingTitle;
 }
 
 cancel.addEventListener("click", () => {
