@@ -21,9 +21,15 @@ export async function endAll(mark: string): Promise<void> {
 }
 
 function pidsOf(mark: string): number[] {
-  return readdirSync("/proc")
-    .map(Number)
-    .filter((pid) => pid > 0 && read(pid, "environ").split("\0").includes(mark));
+  const all = readdirSync("/proc").map(Number).filter(Boolean);
+  const marked = new Set(all.filter((pid) => read(pid, "environ").split("\0").includes(mark)));
+  // Chromium's helpers write their names over their environment.
+  for (const pid of all) if (marked.has(parentOf(pid))) marked.add(pid);
+  return [...marked];
+}
+
+function parentOf(pid: number): number {
+  return Number(/^PPid:\s*(\d+)/m.exec(read(pid, "status"))?.[1]);
 }
 
 /** Empty for a process that has just ended, or is somebody else's. */
