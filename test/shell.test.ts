@@ -130,6 +130,8 @@ describe("a page that isn't finished", () => {
   it("keeps its window when the person doesn't want to lose it", async () => {
     await using program = await startProgram();
     const page = await program.page("main");
+    // Playwright would say "Leave" for the person unless somebody else listens.
+    page.on("dialog", () => {});
     await page.getByRole("heading", { name: "Corvane" }).click();
     await page.evaluate(() => {
       window.onbeforeunload = (event) => event.preventDefault();
