@@ -44,9 +44,10 @@ test("a run on screen rests for the person, ends at their Esc and leaves the ove
   // The engine's own clicks are nobody's, so the person keeps moving until it rests.
   await program.until("the pause", async () => {
     person.does("mousemove_relative", "20", "0");
-    return program.output.includes("[agentic] paused");
+    return (
+      program.output.includes("[agentic] paused") && overlay.getByText("Paused while you use the computer").isVisible()
+    );
   });
-  await overlay.getByText("Paused while you use the computer").waitFor();
   await program.said(/\[monitor\] resumed after=3000ms by=move\n.*\[agentic\] resumed/s);
   await overlay.getByText("Corvane is working with your PMS").waitFor();
 

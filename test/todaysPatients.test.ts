@@ -79,11 +79,8 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
 
   it("moves the mouse, and the agent waits", async () => {
     const overlay = await readPatients();
-    await actUntil({ kind: "wheel" }, () => /\[agentic\] paused/.test(program.output));
-    await overlay
-      .getByText(/paused/i)
-      .first()
-      .waitFor();
+    const said = overlay.getByText(/paused/i).first();
+    await actUntil({ kind: "wheel" }, () => /\[agentic\] paused/.test(program.output) && said.isVisible());
     await keepPicture("4-paused", overlay);
     await program.said(/\[agentic\] resumed/);
     await webApp.getByText("3 patients, 10 visits today.").waitFor();

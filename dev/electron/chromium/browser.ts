@@ -104,7 +104,7 @@ export async function startBrowser(profile: string, switches: string[], onEnd: (
     },
     async close() {
       await Promise.race([line.send("Browser.close").catch(() => {}), ended]);
-      await Promise.race([ended, pause(3000).then(() => child.kill("SIGKILL"))]);
+      await Promise.race([ended, pause(3000, null, { ref: false }).then(() => child.kill("SIGKILL"))]);
     },
   };
   return running;
