@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -87,7 +87,6 @@ test("the program is ready for its window within 1.5 times the time that its dep
     ours.push(await readyAfter("--import", pathToFileURL(join(folder, "hook.mjs")).href, "build/main.js"));
     theirs.push(await readyAfter("--input-type=module", "-e", dependencies));
   }
-  rmSync(folder, { recursive: true, force: true });
   const ratio = median(ours) / median(theirs);
   console.log(
     `ready after ${median(ours).toFixed(0)} ms / dependencies ${median(theirs).toFixed(0)} ms: ${ratio.toFixed(2)}`,

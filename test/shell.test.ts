@@ -167,9 +167,8 @@ describe("the settings window", () => {
 
 describe("a second launch", () => {
   const launchAgain = async (first: Program) => {
-    const second = await startProgram({ home: first.home });
+    await using second = await startProgram({ home: first.home });
     expect(await second.ended()).toBe(0);
-    await second.stop({ keepHome: true });
   };
 
   it("shows the window that is there, and the agreement while it is open", async () => {

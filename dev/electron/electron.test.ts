@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -46,7 +46,6 @@ afterAll(async () => {
   app.exit();
   await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 10_000);
   server.close();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
 /** Runs in the page's own world. */

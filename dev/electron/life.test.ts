@@ -1,12 +1,10 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 
 const home = mkdtempSync(join(tmpdir(), "electron-"));
-
-afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
 
 /** Runs a small program to its end, and answers the lines it wrote. */
 async function run(name: string, text: string, ...args: string[]): Promise<{ lines: string[]; code: number }> {

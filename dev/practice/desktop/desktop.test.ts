@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
@@ -45,6 +45,5 @@ test("a program's desktop is worked from another process, and its own windows ar
   } finally {
     running.kill();
     await once(running, "exit");
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 });

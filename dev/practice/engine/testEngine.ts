@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeEach, vi } from "vitest";
+import { beforeEach, vi } from "vitest";
 import { makeEngineHome } from "./home.ts";
 
 /** Lets the tests of one file run the practice's engine. Answers its home, where all that the program writes lands too. */
@@ -11,6 +11,5 @@ export function testEngine(): string {
     for (const name of ["CORVANE_CUA_HOME", "LOCALAPPDATA", "TMPDIR"]) vi.stubEnv(name, home);
     return () => vi.unstubAllEnvs();
   });
-  afterAll(() => rmSync(home, { recursive: true, force: true }));
   return home;
 }

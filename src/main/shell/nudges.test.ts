@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -27,7 +27,6 @@ const home = mkdtempSync(join(tmpdir(), "tarnel-nudges-"));
 beforeEach(() => void vi.stubEnv("LOCALAPPDATA", home));
 afterEach(() => {
   vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
   world.heard = [];
 });
 

@@ -25,7 +25,6 @@ beforeAll(() => {
 });
 afterAll(() => {
   vi.unstubAllEnvs();
-  rmSync(home.path, { recursive: true, force: true });
 });
 
 it("gives a new computer its shortcuts, and one that a person removed only after an update lost it", () => {

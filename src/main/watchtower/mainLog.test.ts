@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { createMainLogWriter } from "./mainLog.ts";
 import { redactQuoted } from "./redactQuoted.ts";
 
@@ -9,7 +9,6 @@ let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "main-log-"));
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** The kept lines without their times. */
 const kept = (name = "main.log") =>

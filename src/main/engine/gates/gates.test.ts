@@ -80,7 +80,6 @@ test("the recorders' signal is there and fresh exactly while the agent drives th
   beginAgentActivity();
   expect(agentActivityInFlight()).toBe(true);
   endAgentActivity();
-  rmSync(folder, { recursive: true });
 });
 
 test("the machine belongs to one popular task at a time", () => {

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
-import { afterAll, afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { activeEngineFolder } from "../ports.ts";
 import { engineChildEnvironment, engineCommandEnvironment } from "./environment.ts";
 import { clearRuntimeOverrides, setRuntimeEnvOverride } from "./overrides.ts";
@@ -16,7 +16,6 @@ afterEach(() => {
   vi.unstubAllGlobals();
   clearRuntimeOverrides();
 });
-afterAll(() => rmSync(folder, { recursive: true }));
 
 function place(...names: string[]): string {
   const path = join(folder, ...names);

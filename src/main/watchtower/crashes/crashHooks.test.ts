@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -29,5 +29,4 @@ test("a program whose standard error was closed goes on, and reports its crashes
 
   const index = readFileSync(join(home, "Corvane Tarnel", "watchtower", "journal-index.jsonl"), "utf8");
   expect(index.match(/"errorCode":"\w+"/g)).toEqual(['"errorCode":"crash_main"']);
-  rmSync(home, { recursive: true, force: true });
 });

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { saveSettings } from "../../base/settings.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { runningEngineVersion } from "./engineVersion.ts";
@@ -22,7 +22,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers();
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 test("an incident says what is known, within bounds", async () => {
   runningEngineVersion.connect(async () => "0.3.93");

@@ -1,21 +1,15 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { WIRE_RUN_ID_RE } from "../runIds.ts";
 import { appendJournalIndexRow } from "./journalIndex.ts";
 import { beginRunJournal, isRunActive, type RunJournalOptions, STDERR_JOURNAL_CAP_BYTES } from "./runJournal.ts";
 import { sanitizeArgv } from "./sanitizeArgv.ts";
 import { discardLeftoverStaging } from "./staging.ts";
 
-const folders: string[] = [];
-afterAll(() => {
-  for (const folder of folders) rmSync(folder, { recursive: true, force: true });
-});
-
 function place() {
   const folder = mkdtempSync(join(tmpdir(), "journal-"));
-  folders.push(folder);
   const indexPath = join(folder, "journal-index.jsonl");
   const stagingRoot = join(folder, "staging");
   const rows = () =>
