@@ -2,8 +2,6 @@ import { basename } from "node:path";
 import type {
   Desktop,
   InputEvent,
-  RegistryData,
-  RegistryPath,
   RunningProcess,
   ScreenRect,
   TitledWindow,
@@ -68,7 +66,6 @@ export class PracticeDesktop implements Desktop {
   #lastInput = { at: Date.now() - 3_600_000, ours: false };
   #chords: { hwnd: WindowHandle; keys: number[] }[] = [];
   #listeners = new Set<(event: InputEvent) => void>();
-  #registry: { key: string; name: string; data: RegistryData }[] = [];
   #scriptAnswers: { part: string; output: string }[] = [];
 
   // What a test does.
@@ -185,10 +182,6 @@ export class PracticeDesktop implements Desktop {
   /** The chords that the program pressed, with the window that was in front. */
   chordsPressed(): { hwnd: WindowHandle; keys: number[] }[] {
     return this.#chords;
-  }
-
-  setRegistryValue(key: RegistryPath, name: string, data: RegistryData): void {
-    this.#registry.push({ key, name, data });
   }
 
   /** What PowerShell prints for a script that contains this text. */
@@ -322,22 +315,12 @@ export class PracticeDesktop implements Desktop {
     return true;
   }
 
-  registryValue(key: RegistryPath, name: string): RegistryData | null {
-    return this.#registry.findLast((entry) => entry.key === key && entry.name === name)?.data ?? null;
+  registryValue(): null {
+    return null;
   }
 
-  registryKeys(key: RegistryPath): string[] {
-    const under = this.#registry.filter((entry) => entry.key.startsWith(`${key}\\`));
-    return [
-      ...new Set(
-        under.map((entry) =>
-          entry.key
-            .slice(key.length + 1)
-            .split("\\", 1)
-            .join(),
-        ),
-      ),
-    ];
+  registryKeys(): string[] {
+    return [];
   }
 
   async runPowerShell(script: string): Promise<string> {
