@@ -41,12 +41,12 @@ function start(): void {
   let startedUp = false;
   app.on("second-instance", () => onSecondLaunch(startedUp));
   app.on("window-all-closed", () => app.quit());
-  // A page that isn't finished may keep the program open after all: only the runs end before that is known.
-  app.on("before-quit", killEveryEngineChild);
-  app.on("will-quit", () => {
+  app.on("before-quit", () => {
     stopEngineWarmup();
     killEveryEngineChild();
   });
+  // What began while the windows were closing.
+  app.on("will-quit", killEveryEngineChild);
   connectRooms();
 
   void app.whenReady().then(async () => {

@@ -2,6 +2,7 @@ import { type BrowserWindow, dialog, type WebContents } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import type { NavState } from "../../shared/channels/program.ts";
 import { log } from "../base/log.ts";
+import { scheduleEngineWarmup } from "../engine/warmup/engineWarmup.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { whenPageCrashes } from "../webApp/crashedPage.ts";
 import { appTargetBase } from "../webApp/origin.ts";
@@ -38,6 +39,8 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
   // Electron would let the page keep its window without a word to the person who closes it.
   page.on("will-prevent-unload", (event) => {
     if (leavesAnyway(window)) event.preventDefault();
+    // A quit that ends here had already sent the background work home.
+    else scheduleEngineWarmup();
   });
   // It comes back where it was; if that ends it again, it takes a pause.
   whenPageCrashes(window, "main-window", (again) => {
