@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 
 export default defineConfig({
@@ -5,6 +6,8 @@ export default defineConfig({
     include: ["src/**/*.test.ts", "dev/**/*.test.ts", "test/**/*.test.ts"],
     execArgv: ["--import", import.meta.resolve("./dev/electron/register.ts")],
     globalSetup: ["test/temporaryFiles.ts", "dev/practice/database/sharedServer.ts", "test/sharedBuild.ts"],
+    // Tests of the whole program wait more than they work.
+    maxWorkers: availableParallelism() + 1,
     testTimeout: 60_000,
     hookTimeout: 60_000,
   },

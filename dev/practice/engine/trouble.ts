@@ -29,7 +29,7 @@ export async function troubleAtStart({ trouble, lines = 100_000 }: EngineWishes)
       process.exit(0);
       break;
     case "leaves a child behind":
-      spawn(process.execPath, ["-e", "setTimeout(() => {}, 20_000)"], { stdio: "inherit" }).unref();
+      spawn(process.execPath, ["-e", "setTimeout(() => {}, 5000)"], { stdio: "inherit" }).unref();
       break;
     case "splits its output at odd bytes":
       for (const stream of [process.stdout, process.stderr]) {
