@@ -9,7 +9,7 @@ import type {
 } from "../../../src/main/platform/contract.ts";
 import { credentialsInMemory } from "../../../src/main/platform/emptyDesktop.ts";
 import { hearGlobalInput } from "../../../src/main/platform/inputHook.ts";
-import { nativeHandle } from "../../../src/main/platform/ownWindow.ts";
+import { nativeHandleString } from "../../../src/main/platform/ownWindow.ts";
 import type { BrowserWindow as ProgramWindow } from "../../electron/BrowserWindow.ts";
 
 const topmost = 0x8;
@@ -93,7 +93,7 @@ export class PracticeDesktop implements Desktop {
   /** Shows one of the program's own windows among the others, as Windows does. */
   adopt(window: ProgramWindow, rectOf: () => ScreenRect): void {
     const { state } = window;
-    const hwnd = nativeHandle(window);
+    const hwnd = nativeHandleString(window);
     if (!this.#processes.some(({ pid }) => pid === process.pid))
       this.#processes.push({ pid: process.pid, parentPid: 4, exe: basename(process.execPath) });
     let otherStyles = state.transparent ? layered : 0;

@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron";
 import { desktop } from "../platform/desktop.ts";
-import { nativeHandle } from "../platform/ownWindow.ts";
+import { nativeHandleString } from "../platform/ownWindow.ts";
 import { whenPageCrashes } from "../webApp/crashedPage.ts";
 import { openOwnPage } from "../webApp/programWindow.ts";
 import { forgetOverlayWindow, liveOverlayWindow, overlay } from "./current.ts";
@@ -65,7 +65,7 @@ function createWindow(): BrowserWindow {
   page.on("unresponsive", () => page.forcefullyCrashRenderer());
   whenPageCrashes(window, "overlay", (again) => replaceCrashed(window, again));
   fillPageOnceLoaded(window);
-  desktop().disableTransitions(nativeHandle(window));
+  desktop().disableTransitions(nativeHandleString(window));
   armReveal(window);
   window.once("closed", () => forgetClosed(window));
   return window;

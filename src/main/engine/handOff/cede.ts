@@ -2,7 +2,7 @@ import { BrowserWindow } from "electron";
 import { log } from "../../base/log.ts";
 import { nativeWindowAvailable } from "../../platform/desktop.ts";
 import { forceForegroundOwnWindow } from "../../platform/foreground.ts";
-import { nativeHandle } from "../../platform/ownWindow.ts";
+import { nativeHandleString } from "../../platform/ownWindow.ts";
 import { noteSelfRefocus } from "../../webApp/presence.ts";
 import { liveWindows, windowOf } from "../../webApp/windows.ts";
 import { noteScreenRun } from "../run/runTrace.ts";
@@ -65,6 +65,6 @@ async function reclaimForeground(window: BrowserWindow, handOver: number): Promi
     window.focus();
     return;
   }
-  const { ok, method } = await forceForegroundOwnWindow(nativeHandle(window), wanted);
+  const { ok, method } = await forceForegroundOwnWindow(nativeHandleString(window), wanted);
   if (!ok) log("refocus", `the program's window stays behind (method=${method ?? "none"})`);
 }

@@ -1,7 +1,7 @@
 import { type BrowserWindow, type Rectangle, screen } from "electron";
 import { log } from "../../base/log.ts";
 import { lastScreenRun } from "../../engine/run/runTrace.ts";
-import { nativeHandle } from "../../platform/ownWindow.ts";
+import { nativeHandleString } from "../../platform/ownWindow.ts";
 import { appendJournalIndexRow } from "../../watchtower/journal/journalIndex.ts";
 import { currentOverlayGeneration } from "../current.ts";
 import { physicalBounds } from "../window/bounds.ts";
@@ -86,7 +86,7 @@ function takeMotion({ message, timer }: WaitingMotion): string {
 function glassFacts(window: BrowserWindow): string {
   const bounds = window.getBounds();
   const display = screen.getDisplayMatching(bounds);
-  const { taskbar } = zOrderNow(nativeHandle(window), physicalBounds(window));
+  const { taskbar } = zOrderNow(nativeHandleString(window), physicalBounds(window));
   return ` win=${text(bounds)} display=${text(display.bounds)} work=${text(display.workArea)} scale=${display.scaleFactor.toFixed(2)} frame-phys=none taskbar=${taskbar}`;
 }
 

@@ -1,5 +1,5 @@
 import { every } from "../../base/timing.ts";
-import { nativeHandle } from "../../platform/ownWindow.ts";
+import { nativeHandleString } from "../../platform/ownWindow.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlayIsAgentChrome } from "../current.ts";
 import { hudTrace } from "../trace/hudTrace.ts";
 import { keepOnDisplay, physicalBounds } from "./bounds.ts";
@@ -33,7 +33,7 @@ export function stopGuardingPlace(): void {
 export function keepOverlayAboveTaskbar(why: "show" | "tick" | "focus"): void {
   const window = liveOverlayWindow();
   if (!window || !overlayIsAgentChrome() || !window.isVisible() || personIsAtOverlay()) return;
-  const hwnd = nativeHandle(window);
+  const hwnd = nativeHandleString(window);
   const rect = physicalBounds(window);
   const read = zOrderNow(hwnd, rect);
   if (told.generation !== currentOverlayGeneration()) {

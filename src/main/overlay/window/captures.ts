@@ -1,7 +1,7 @@
 import type { BrowserWindow } from "electron";
 import { log } from "../../base/log.ts";
 import { desktop } from "../../platform/desktop.ts";
-import { nativeHandle } from "../../platform/ownWindow.ts";
+import { nativeHandleString } from "../../platform/ownWindow.ts";
 
 const WDA_EXCLUDEFROMCAPTURE = 0x11;
 const WS_EX_LAYERED = 0x80000;
@@ -9,19 +9,19 @@ const WS_EX_LAYERED = 0x80000;
 /** The engine must never see our card over the practice software: it would read it, and click it. */
 export function keepOutOfCaptures(window: BrowserWindow): void {
   window.setContentProtection(true);
-  const before = desktop().displayAffinity(nativeHandle(window));
+  const before = desktop().displayAffinity(nativeHandleString(window));
   if (before === null || before === WDA_EXCLUDEFROMCAPTURE) return;
   // Windows refuses the flag on some transparent windows until their layered style was set anew.
   relayerWindow(window);
   window.setContentProtection(false);
   window.setContentProtection(true);
-  const after = desktop().displayAffinity(nativeHandle(window));
+  const after = desktop().displayAffinity(nativeHandleString(window));
   log("overlay", `capture flag refused (${hex(before)}); re-armed: ${hex(after)}`);
 }
 
 /** Takes the window's layered style off and puts it back; false when it has none. */
 function relayerWindow(window: BrowserWindow): boolean {
-  const hwnd = nativeHandle(window);
+  const hwnd = nativeHandleString(window);
   const style = desktop().extendedStyle(hwnd) ?? 0;
   if (!window.isVisible() || (style & WS_EX_LAYERED) === 0) return false;
   desktop().setExtendedStyle(hwnd, style & ~WS_EX_LAYERED);

@@ -4,7 +4,7 @@ import { personActedSinceRunEnd } from "../../engine/handOff/postRun.ts";
 import { recordPostRunLine } from "../../engine/run/runTrace.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { forceForegroundOwnWindow } from "../../platform/foreground.ts";
-import { nativeHandle } from "../../platform/ownWindow.ts";
+import { nativeHandleString } from "../../platform/ownWindow.ts";
 import { noteSelfRefocus } from "../../webApp/presence.ts";
 import { liveOverlayWindow, overlay } from "../current.ts";
 import { keepOverlayAboveTaskbar } from "./aboveTaskbar.ts";
@@ -69,7 +69,7 @@ export function takeDecisionKeyboard(window: BrowserWindow, pms: KeyboardPms | n
 async function climbToForeground(window: BrowserWindow, pms: KeyboardPms | null, question: AskedQuestion) {
   const wanted = () => !window.isDestroyed() && question.stillAsked() && !overlay.answerTyping;
   const mayGoOn = () => wanted() && judge(pms).take;
-  const { ok, method } = await forceForegroundOwnWindow(nativeHandle(window), mayGoOn, { noKeys: true });
+  const { ok, method } = await forceForegroundOwnWindow(nativeHandleString(window), mayGoOn, { noKeys: true });
   if (method) noteSelfRefocus();
   const taken = ok && wanted();
   tell(`foreground ladder ${taken ? "took the keyboard" : "refused"} (method=${method ?? "none"})`);
@@ -99,7 +99,7 @@ function focusOverlay(window: BrowserWindow): boolean {
 }
 
 function holdsForeground(window: BrowserWindow): boolean {
-  return desktop().getForegroundWindow() === nativeHandle(window);
+  return desktop().getForegroundWindow() === nativeHandleString(window);
 }
 
 function tell(what: string): void {
