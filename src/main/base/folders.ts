@@ -13,11 +13,6 @@ export function userDataPath(...names: string[]): string {
   return join(userDataFolder(), ...names);
 }
 
-/** The data home that the program shares with the engine. */
-export function resolveCuaDataHome(): string {
-  return process.env.CORVANE_CUA_HOME || join(homedir(), ".corvane-cua");
-}
-
 /** The private folder for the side files of engine runs. */
 export function chartsTempDir(): string {
   const folder = join(tmpdir(), "corvane-od-charts");

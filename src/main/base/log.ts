@@ -3,11 +3,6 @@ export function log(tag: string, message: string): void {
   process.stderr.write(`[${tag}] ${message}\n`);
 }
 
-/** A line that tells of progress, on standard output. */
-export function logProgress(tag: string, message: string): void {
-  process.stdout.write(`[${tag}] ${message}\n`);
-}
-
 /** What a log line says of something thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
