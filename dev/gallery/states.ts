@@ -213,6 +213,13 @@ export function recordedStates(now = Date.now()): Record<string, OverlayState> {
       stopped: true,
     },
     success: { kind: "success", headline: "Read 9 patients' insurance", lane },
+    "success, incomplete": {
+      kind: "success",
+      headline: "Patients imported — today's schedule was not",
+      detail:
+        "9 patients imported into Corvane. Today's appointments were NOT imported: the Open Dental window is too wide to read at this size, so the agent could not vouch for a single row. Make the Open Dental window narrower (or move it to one screen) and run the import again.",
+      incomplete: true,
+    },
     settle: {
       kind: "settle",
       headline: "Read 9 patients' insurance",

@@ -105,6 +105,8 @@ export interface SuccessState {
   kind: "success";
   headline?: string;
   detail?: string;
+  /** Some of the work was left undone: headline and detail say what, in either chrome. */
+  incomplete?: boolean;
   lane?: LaneChip;
   teach?: TeachView;
 }

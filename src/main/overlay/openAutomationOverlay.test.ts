@@ -238,6 +238,28 @@ describe("what the page receives", () => {
     expect(progress(windowOf(handle)).slice(1)).toEqual([null]);
   });
 
+  it("is the latest of a flood of thoughts, and none of them after what followed", () => {
+    const handle = openAutomationOverlay();
+    const said = () =>
+      states(windowOf(handle)).map((state) => (state.kind === "running" && state.taskName) || state.kind);
+    const flood = (last: string) => {
+      for (let n = 0; n < 1000; n += 1) handle.setState({ kind: "running", steps: [], taskName: `thought ${n}` });
+      handle.setState({ kind: "running", steps: [], taskName: last });
+    };
+    flood("first");
+    vi.advanceTimersByTime(200);
+    expect(said().at(-1)).toBe("first");
+    flood("second");
+    handle.setState({ kind: "question" });
+    vi.advanceTimersByTime(200);
+    expect(said().slice(-2)).toEqual(["second", "question"]);
+    flood("third");
+    openAutomationOverlay();
+    vi.advanceTimersByTime(200);
+    expect(said()).not.toContain("third");
+    expect(said().length).toBeLessThan(40);
+  });
+
   it("never names the practice software's window", () => {
     const handle = openAutomationOverlay();
     const question: OverlayState = { kind: "question", takeKeyboard: true, keyboardPms: { hwnd: "7", exes: [] } };

@@ -3,7 +3,8 @@ import { desktop } from "../platform/desktop.ts";
 import { nativeHandleString } from "../platform/ownWindow.ts";
 import { whenPageCrashes } from "../webApp/crashedPage.ts";
 import { openOwnPage } from "../webApp/programWindow.ts";
-import { forgetOverlayWindow, liveOverlayWindow, overlay } from "./current.ts";
+import { cancelAutomationByUser } from "./activity/cancelAutomation.ts";
+import { forgetOverlayWindow, liveOverlayWindow, overlay, overlayHoldsScreen } from "./current.ts";
 import { fillPageOnceLoaded, forgetPage } from "./page.ts";
 import { forgetProgress } from "./progress.ts";
 import { flushHudMotionFallback, noteOverlayConsoleLine } from "./trace/consoleLines.ts";
@@ -73,13 +74,15 @@ function createWindow(): BrowserWindow {
 
 /**
  * Without its page the window would lie unseen over the screen, and might keep every click to itself. A page that is
- * loaded anew in the same window never hears of the pointer on Windows, so a new window takes its place, once: Esc stops
- * the run also without one, and the next owner gets another.
+ * loaded anew in the same window never hears of the pointer on Windows, so a new window takes its place, once. After
+ * that the run is stopped, since no engine may work the screen unannounced; the next owner gets another window.
  */
 function replaceCrashed(window: BrowserWindow, again: boolean): void {
   if (shared && !again) {
     letGoOfPerson();
     shared.window = createWindow();
+  } else if (overlayHoldsScreen()) {
+    cancelAutomationByUser();
   }
   window.destroy();
 }

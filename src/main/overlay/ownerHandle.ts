@@ -2,6 +2,7 @@ import type { BrowserWindow } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import type { OverlayState } from "../../shared/overlayState.ts";
 import { sendWhenLoaded } from "../webApp/broadcast.ts";
+import { mergeBursts } from "./bursts.ts";
 import { currentOverlayGeneration } from "./current.ts";
 import type { SharedWindow } from "./overlayWindow.ts";
 import { type Painter, paintState } from "./paint.ts";
@@ -42,6 +43,7 @@ export function createOwnerHandle(shared: SharedWindow, { progressLine }: { prog
   let settling: Wait<SettleVerdict> | null = null;
 
   const owns = () => generation === currentOverlayGeneration();
+  const paints = mergeBursts((state) => paintState(painter, state), owns);
 
   function stay(): void {
     if (leaving) clearTimeout(leaving);
@@ -66,11 +68,12 @@ export function createOwnerHandle(shared: SharedWindow, { progressLine }: { prog
     },
     setState(state) {
       stay();
-      paintState(painter, state);
+      paints.paint(state);
     },
     leave(ms) {
       if (!owns()) return false;
       if (leaving) return true;
+      paints.flush();
       sendWhenLoaded(shared.window, IPC.EVENT_OVERLAY_LEAVING, undefined);
       leaving = setTimeout(destroyIfOwner, Math.max(0, ms));
       return true;

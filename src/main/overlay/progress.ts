@@ -42,11 +42,18 @@ export function startProgressLine(): ProgressLine {
     showOnPage(window, IPC.EVENT_AUTOMATION_PROGRESS, payload);
   }
 
+  /** A new try numbers its steps as the last one did: the page empties its line when it sees a run begin. */
+  function startAgain(): void {
+    ended = false;
+    model = initialProgressHud(Date.now());
+    send();
+  }
+
   current = {
     generation,
     follow(state) {
       if (state.kind === "error" || state.kind === "success") ended = true;
-      if (state.kind === "running") ended = false;
+      if (state.kind === "running" && ended) startAgain();
       model = reduceProgressHud(model, { type: "state", nowMs: Date.now(), ...state });
       send();
     },

@@ -41,6 +41,16 @@ describe.each(["card", "agent"] as const)("in the %s chrome", (chrome) => {
     }
     expect(faults).toEqual([]);
   });
+
+  test("an ending that left something undone says what", async () => {
+    const overlay = await open(chrome);
+    const words = { headline: "Not everyone was imported", detail: "2 of 10 patients were imported." };
+    await overlay.show({ kind: "running", steps: [] });
+    await overlay.show({ kind: "success", ...words, incomplete: true });
+    for (const text of Object.values(words)) expect(await overlay.page.getByText(text).isVisible(), text).toBe(true);
+    await overlay.show({ kind: "success", ...words });
+    expect(await overlay.page.getByText(words.detail).isVisible()).toBe(false);
+  });
 });
 
 test("a press is reported once, and the control waits for the next state", async () => {
@@ -217,9 +227,15 @@ test("the program knows where the page covers the screen", async () => {
   // The widest line, its shoulders and a margin, on the bottom edge.
   expect(rects[5]).toEqual({ x: 119, y: 658, width: 1042, height: 62 });
 
-  await overlay.show({ kind: "success" });
+  // What has gone still fades: the island and the line for 600 ms, the glow for a second more.
+  await holdTime(overlay);
+  await overlay.send("AutomationState", { kind: "success", chrome: "agent", glass: "blur" });
+  await overlay.page.clock.runFor(590);
   expect(await lastReport()).toBe(undefined);
-  await expect.poll(lastReport, { timeout: 10_000 }).toEqual([]);
+  await overlay.page.clock.runFor(100);
+  expect(await lastReport()).toEqual(rects.slice(0, 4));
+  await overlay.page.clock.runFor(1000);
+  expect(await lastReport()).toEqual([]);
 });
 
 test("the tape keeps the steps in order and reads repeated ones as one", async () => {

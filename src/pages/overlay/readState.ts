@@ -39,6 +39,7 @@ const FIELDS: Record<FieldOf<PaintedOverlayState>, (value: unknown) => boolean> 
   islandCountdown: isText,
   steady: isFlag,
   detail: isText,
+  incomplete: isFlag,
   canRetry: isFlag,
   stopped: isFlag,
   failureClass: isText,

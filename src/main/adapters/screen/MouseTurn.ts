@@ -1,4 +1,5 @@
 import { enterRun, type InflightRun, leaveRun } from "../../engine/process/children.ts";
+import { hearEscWhileWaiting } from "../../overlay/activity/escWhileWaiting.ts";
 
 /** Two engines on one mouse would click into each other's work, so each waits for the one before. */
 export class MouseTurn {
@@ -6,6 +7,7 @@ export class MouseTurn {
   #end: (() => void) | null = null;
   /** Counts as an engine run until the engine does: whoever stops the agent, or quits, stops what waits as well. */
   #standIn: InflightRun | null = null;
+  #stopHearingEsc = () => {};
 
   async take(): Promise<void> {
     if (this.#end) return;
@@ -14,6 +16,7 @@ export class MouseTurn {
     MouseTurn.#free = promise;
     this.#end = resolve;
     this.#standIn = enterRun();
+    this.#stopHearingEsc = hearEscWhileWaiting();
     await before;
     this.#refuseIfStopped();
   }
@@ -37,5 +40,6 @@ export class MouseTurn {
   #dropStandIn(): void {
     if (this.#standIn) leaveRun(this.#standIn);
     this.#standIn = null;
+    this.#stopHearingEsc();
   }
 }

@@ -21,7 +21,7 @@ import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts"
 import { mintRunId } from "../../watchtower/runIds.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { CHART_WALK_TASK, type EngineWalk, runEngineWalk } from "./engineWalk.ts";
-import { STOPPED_BY_PERSON } from "./friendlyErrors.ts";
+import { STOPPED_BY_PERSON, STOPPED_UNSEEN } from "./friendlyErrors.ts";
 import { type PmsScreen, withPmsScreen } from "./pmsScreen.ts";
 import {
   discardArmedCorrection,
@@ -127,21 +127,21 @@ async function readWalk(
     return { ...walk, schedule, withoutCharts: foundSomething && !stopped };
   }
 
+  const pane = success
+    ? chartWalkSuccessPane(patients.length, schedule, displayName)
+    : unfinishedWalkPane(patients.length, walk.result.detail, describeScheduleRefusal(refusal, displayName));
+  if (pane.incomplete) await screen.showSuccess(pane, LONG_PANE_MS);
+  else if (!walk.check) await screen.showSuccess(pane);
   if (walk.check) {
     screen.endSteps();
     settleCheckedWalk(pms, screen, walk.check);
-  } else {
-    const pane = success
-      ? chartWalkSuccessPane(patients.length, schedule, displayName)
-      : unfinishedWalkPane(patients.length, walk.result.detail);
-    await screen.showSuccess(pane, refusal || !success ? LONG_PANE_MS : undefined);
   }
   return patients;
 }
 
 /** Shows why a walk failed until the person wants another try; rejects when they don't, or don't answer. */
 async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk): Promise<void> {
-  const { headline, detail, note } = wordFailure(pms, failed);
+  const { headline, detail, note } = wordFailure(pms, screen, failed);
   if (pms.coreJob && !failed.result.cancelled) {
     broadcast(IPC.EVENT_AUTOMATION_ERROR_REPORTED, {
       source: pms.descriptor.id,
@@ -178,9 +178,10 @@ interface FailureWords {
   note?: string;
 }
 
-function wordFailure(pms: ScreenPms, { result, schedule, logFolder }: FailedWalk): FailureWords {
+function wordFailure(pms: ScreenPms, screen: PmsScreen, { result, schedule, logFolder }: FailedWalk): FailureWords {
   if (result.cancelled) {
-    return { headline: "Chart sync stopped", detail: STOPPED_BY_PERSON };
+    const detail = screen.overlay.window.isDestroyed() ? STOPPED_UNSEEN : STOPPED_BY_PERSON;
+    return { headline: "Chart sync stopped", detail };
   }
   if (schedule.scheduleReadRefusal) {
     return {

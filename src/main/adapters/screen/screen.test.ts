@@ -37,6 +37,7 @@ vi.mock("../../overlay/openAutomationOverlay.ts", () => ({
     overlay.open = true;
     const { generation } = overlay;
     return {
+      window: { isDestroyed: () => false },
       setState: (state: unknown) => overlay.painted.push(state),
       endRun: () => {},
       destroyIfOwner() {

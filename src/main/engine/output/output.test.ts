@@ -8,6 +8,11 @@ test.each([
   ['log {not json}\n{"success":true,"detail":"a } in \\"text\\\\"}\n', { success: true, detail: 'a } in "text\\' }],
   ['{"first":1}\n{"last":{"deep":2}} bye }', { last: { deep: 2 } }],
   ['{"half":', null],
+  ['{"success":false,"items":[{"success":true},{"succ', null],
+  ['log\r\n {"detail":"\\"}","items":[{"success":true}\r\n', null],
+  ['{\n  "success": false,\n  "items": [\n    {\n      "success": true\n    },\n', null],
+  ['{"first":1}\n{"items":[{"success":true}', { first: 1 }],
+  ['{ a line of the log\nresult: {\n  "last": 2\n}', { last: 2 }],
   ["}", null],
   ["", null],
 ])("the result is the last whole object of %j", (stdout, object) => {

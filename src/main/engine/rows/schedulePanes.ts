@@ -6,6 +6,8 @@ import type { ParsedSchedule } from "./scheduleSidecar.ts";
 export interface PaneText {
   headline: string;
   detail: string;
+  /** Something is missing from what was imported. */
+  incomplete?: true;
 }
 
 export function emptyDayPane(displayName: string, observedDate: string | null): PaneText {
@@ -20,14 +22,15 @@ export function chartWalkSuccessPane(patientCount: number, schedule: ParsedSched
   const imported = `${patientCount} ${patientCount === 1 ? "patient" : "patients"} imported into Corvane.`;
   const refusal = describeScheduleRefusal(schedule.scheduleReadRefusal, pmsDisplayName);
   return refusal
-    ? { headline: "Patients imported — today's schedule was not", detail: `${imported} ${refusal}` }
+    ? { headline: "Patients imported — today's schedule was not", detail: `${imported} ${refusal}`, incomplete: true }
     : { headline: "Successfully completed automation", detail: imported };
 }
 
 /** What the agent read before it gave up is imported, but the person must know that others are missing. */
-export function unfinishedWalkPane(patientCount: number, engineDetail: string): PaneText {
+export function unfinishedWalkPane(patientCount: number, engineDetail: string, scheduleRefusal: string): PaneText {
   const imported = publicFailureDetail(engineDetail, false) ?? `${patientCount} patients were imported.`;
-  return { headline: "Not everyone was imported", detail: `${imported} Run the import again for the others.` };
+  const detail = `${imported} Run the import again for the others. ${scheduleRefusal}`.trim();
+  return { headline: "Not everyone was imported", detail, incomplete: true };
 }
 
 /** Why today's appointments were withheld and what to do about it; empty when they were not. */

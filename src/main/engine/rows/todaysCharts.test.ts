@@ -139,6 +139,7 @@ describe("the schedule beside it", () => {
     expect(wide.scheduleReadRefusal).toMatchObject({ reason: "capture_too_wide", captureWidth: 5120 });
     expect(chartWalkSuccessPane(1, wide, "Open Dental")).toEqual({
       headline: "Patients imported — today's schedule was not",
+      incomplete: true,
       detail: expect.stringMatching(/^1 patient imported into Corvane\. Today's .* the Open Dental window is too wide/),
     });
   });

@@ -5,6 +5,7 @@ import { useDesktop } from "../../platform/desktop.ts";
 import { emptyDesktop } from "../../platform/emptyDesktop.ts";
 import { type ActivityHooks, startUserActivityMonitor, type UserActivityMonitor } from "./activityMonitor.ts";
 import { cancelAutomationByUser } from "./cancelAutomation.ts";
+import { hearEscWhileWaiting } from "./escWhileWaiting.ts";
 
 vi.mock("electron", () => ({ BrowserWindow: {}, screen: { getCursorScreenPoint: () => ({ x: 100, y: 100 }) } }));
 vi.mock("./cancelAutomation.ts", () => ({ cancelAutomationByUser: vi.fn() }));
@@ -134,6 +135,26 @@ it("lets a paused run go on when it is stopped, and is silent afterwards", () =>
   vi.advanceTimersByTime(5000);
   expect(painted).toHaveLength(1);
   expect(cancelAutomationByUser).not.toHaveBeenCalled();
+});
+
+it("cancels work that waits for the mouse at any Esc but the engine's, also as the run ends and after it", () => {
+  const stopFirst = hearEscWhileWaiting();
+  monitor.setInputFlightActive(true);
+  desktop.personActs(ESC);
+  start();
+  expect(cancelAutomationByUser).not.toHaveBeenCalled();
+  desktop.personActs(ESC);
+  monitor.stop();
+  expect(cancelAutomationByUser).toHaveBeenCalledTimes(1);
+  stopFirst();
+
+  const stopSecond = hearEscWhileWaiting();
+  desktop.personActs(KEY);
+  expect(cancelAutomationByUser).toHaveBeenCalledTimes(1);
+  desktop.personActs(ESC);
+  stopSecond();
+  desktop.personActs(ESC);
+  expect(cancelAutomationByUser).toHaveBeenCalledTimes(2);
 });
 
 it("offers no Esc where nobody's keys can be heard", () => {

@@ -8,6 +8,7 @@ import { hudTrace } from "../trace/hudTrace.ts";
 import { setOverlayClickThroughLock } from "../window/clickThrough.ts";
 import { cancelAutomationByUser } from "./cancelAutomation.ts";
 import { createEscStop } from "./escStop.ts";
+import { leaveEscToMonitor } from "./escWhileWaiting.ts";
 
 const RESUME_AFTER_MS = 3000;
 const PUSH_THROTTLE_MS = 250;
@@ -60,6 +61,7 @@ export function startUserActivityMonitor(
 
   const escStop = createEscStop({ cancel: cancelFromEsc });
   const stopHearing = desktop().hearInput(heard);
+  const giveEscBack = leaveEscToMonitor();
 
   function heard(event: InputEvent): void {
     if (event.kind === "move" && !hasMoved(event)) return;
@@ -165,6 +167,7 @@ export function startUserActivityMonitor(
       if (stopped) return;
       stopped = true;
       stopHearing?.();
+      giveEscBack(escStop.pending());
       escStop.stop();
       clearTimeout(resumeTimer);
       clearTimeout(landing);

@@ -1,4 +1,4 @@
-const ESCAPE_KEYCODE = 0x0001;
+export const ESCAPE_KEYCODE = 0x0001;
 const ESC_CONFIRM_MS = 400;
 
 export const ESC_STOP_HEADLINE = "Stopped.";
@@ -8,6 +8,7 @@ export const ESC_STOP_DETAIL =
 export interface EscStop {
   keydown(keycode: number, inputFlightActive: boolean): "armed" | "ignored";
   flightStarted(): "dropped" | "none";
+  pending(): boolean;
   stop(): void;
 }
 
@@ -37,6 +38,7 @@ export function createEscStop({ cancel }: { cancel: () => void }): EscStop {
       return "armed";
     },
     flightStarted: () => (drop() ? "dropped" : "none"),
+    pending: () => pending !== null,
     stop() {
       over = true;
       drop();

@@ -12,12 +12,13 @@ const scribe = byId("scribe");
 export function applyChromeState(state: PaintedOverlayState): void {
   const agent = state.chrome === "agent";
   const phase = phaseOf(state);
-  const decision = phase === "waiting" || phase === "stopped";
+  const showsCard =
+    phase === "waiting" || phase === "stopped" || (state.kind === "success" && state.incomplete === true);
   root.classList.toggle("agent-mode", agent);
   setMark("agent", agent && phase);
-  setMark("hud", agent && (decision ? "on" : "off"));
+  setMark("hud", agent && (showsCard ? "on" : "off"));
   setMark("steady", agent && state.kind === "question" && state.steady === true && "on");
-  card.classList.toggle("on", agent && decision);
+  card.classList.toggle("on", agent && showsCard);
 
   const hears = state.kind === "recording" && state.hearing !== false && !state.micIssue;
   scribe.classList.toggle("on", agent && hears);
