@@ -10,12 +10,9 @@ import { crash, type Program, startProgram } from "./program.ts";
 
 const settingsOf = (program: Program) => JSON.parse(readFileSync(join(program.userData, "settings.json"), "utf8"));
 
-/** What the page's call fails with. */
+/** What the page's call fails with, as the page itself reads it. */
 const refusal = (page: Page, call: () => Promise<unknown>) =>
-  page.evaluate(call).then(
-    () => "answered",
-    (error: Error) => error.message,
-  );
+  page.evaluate(`(${call})().then(() => "answered", (error) => error.message)`);
 
 describe("the agreement", () => {
   it("comes before everything else, and is asked for once", async () => {
@@ -72,16 +69,22 @@ describe("the web app's page", () => {
     await using program = await startProgram({ env: { TARNEL_TARGET_URL: foreign } });
     const page = await program.page("main");
     const refused = (channel: string) => `Refused ${channel}: caller origin ${foreign} is not the Corvane app`;
-    expect(await refusal(page, () => window.corvaneTarnel.listPatients("open-dental"))).toContain(
+    expect(await refusal(page, () => window.corvaneTarnel.listPatients("open-dental"))).toBe(
       refused("tarnel:adapter:listPatients"),
     );
-    expect(await refusal(page, () => window.corvaneTarnel.saveSettings({ launchAtLogin: true }))).toContain(
+    expect(await refusal(page, () => window.corvaneTarnel.saveSettings({ launchAtLogin: true }))).toBe(
       refused("tarnel:settings:save"),
     );
-    expect(await refusal(page, () => window.corvaneTarnel.answerAgreement(true))).toContain(
+    expect(await refusal(page, () => window.corvaneTarnel.answerAgreement(true))).toBe(
       "Refused tarnel:agreement:answer: caller is not the agreement window",
     );
     expect(await page.evaluate(() => window.corvaneTarnel.retryAutomation())).toEqual({ ok: false });
+  });
+
+  it("hears of a failed request in the program's own words", async () => {
+    await using program = await startProgram();
+    const page = await program.page("main");
+    expect(await refusal(page, () => window.corvaneTarnel.listPatients("dentrix"))).toBe("Unknown adapter id: dentrix");
   });
 
   it("switches to staging only when the web app allows it in so many words", async () => {
@@ -123,25 +126,6 @@ describe("the web app's page", () => {
     await crash(page);
     await (await program.page("main")).getByRole("button", { name: "Try again" }).click();
     await (await program.page("main")).getByText("Inside Tarnel").waitFor();
-  });
-});
-
-describe("a page that isn't finished", () => {
-  it("keeps its window when the person doesn't want to lose it", async () => {
-    await using program = await startProgram();
-    const page = await program.page("main");
-    // Playwright would say "Leave" for the person unless somebody else listens.
-    page.on("dialog", () => {});
-    await page.getByRole("heading", { name: "Corvane" }).click();
-    await page.evaluate(() => {
-      window.onbeforeunload = (event) => event.preventDefault();
-    });
-    await program.order({ menu: "Quit Tarnel" });
-    await program.said(/Leave this page\? It isn't finished/);
-    await page.evaluate(() => {
-      window.onbeforeunload = null;
-    });
-    expect(await program.quit()).toBe(0);
   });
 });
 

@@ -82,6 +82,13 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine">
     void this.#end(exitCode);
   }
 
+  /** Windows ends the person's session: the windows hear of it, nobody is asked, and no event of a quit follows. */
+  endSession(): void {
+    for (const window of [...openWindows]) window.emit("session-end", preventable({ reasons: ["logoff"] }));
+    this.#exiting = true;
+    void this.#end(0);
+  }
+
   /** A window has refused to close. */
   stay(): void {
     this.#quitting = false;

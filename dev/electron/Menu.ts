@@ -11,7 +11,6 @@ const ZOOM_STEP = 1.2 ** 0.5;
 /** What Electron's own items do, and in which page. */
 const ROLES: Partial<Record<NonNullable<Options["role"]>, { accelerator: string; run(page?: WebContents): void }>> = {
   quit: { accelerator: "CommandOrControl+Q", run: () => app.quit() },
-  reload: { accelerator: "CommandOrControl+R", run: (page) => page?.reload() },
   resetZoom: { accelerator: "CommandOrControl+0", run: (page) => zoom(page, () => 1) },
   zoomIn: { accelerator: "CommandOrControl+Plus", run: (page) => zoom(page, (now) => now * ZOOM_STEP) },
   zoomOut: { accelerator: "CommandOrControl+-", run: (page) => zoom(page, (now) => now / ZOOM_STEP) },

@@ -182,7 +182,7 @@ export class WebContents
     });
     page.on("Page.windowOpen", (wish) => this.wishes.push(wish));
     page.on("Page.javascriptDialogOpening", ({ type }) => {
-      if (haveDisplay) return;
+      if (haveDisplay && type !== "beforeunload") return;
       page.tell("Page.handleJavaScriptDialog", {
         accept: type === "beforeunload" ? this.#mayUnload() : type === "alert",
       });

@@ -23,14 +23,11 @@ export function somebodyLooks(): void {
 /** A box is cancelled at once unless a test has started the program, or a person looks at its desk. */
 const attended = () => inWholeProgramTest || performance.now() - seenAt < GLANCE_MS;
 
+/** There is no `showMessageBoxSync`: it would stop every timer, and with them Esc and the pause of a run. */
 export const dialog = {
   async showMessageBox(window: BrowserWindow, options: Electron.MessageBoxOptions): Promise<{ response: number }> {
     if (haveDisplay) return { response: await askOnDisplay(window, options) };
     return { response: attended() ? await ask(options) : cancel(options) };
-  },
-  /** Nobody can answer while the program stands still. */
-  showMessageBoxSync(_window: BrowserWindow, options: Electron.MessageBoxOptions): number {
-    return cancel(options);
   },
 };
 

@@ -2,6 +2,7 @@
 export interface OpenWindow {
   close(): void;
   destroy(): void;
+  emit(event: "session-end", facts: object): void;
 }
 
 /** Every window that is not closed yet, from the back to the front. */

@@ -13,6 +13,7 @@ import { alignLoginItem, launchedAtLogin } from "./shell/loginItem.ts";
 import { createMainWindow } from "./shell/mainWindow.ts";
 import { setApplicationMenu } from "./shell/menu.ts";
 import { armNudges } from "./shell/nudges.ts";
+import { shutDownWith } from "./shell/quit.ts";
 import { onSecondLaunch } from "./shell/secondLaunch.ts";
 import { APP_USER_MODEL_ID, healInstallShortcuts } from "./shell/shortcuts.ts";
 import { watchSession } from "./watchtower/crashes/session.ts";
@@ -36,15 +37,17 @@ else app.quit();
 /** Only the process that holds the lock comes here. The order of the steps is the program's promise to its parts. */
 function start(): void {
   installMainLog(userDataPath("logs"));
-  watchSession();
+  const markSessionClean = watchSession();
 
   let startedUp = false;
   app.on("second-instance", () => onSecondLaunch(startedUp));
   app.on("window-all-closed", () => app.quit());
-  app.on("before-quit", () => {
-    stopEngineWarmup();
-    killEveryEngineChild();
-  });
+  shutDownWith([
+    // One step a line, in their order.
+    markSessionClean,
+    stopEngineWarmup,
+    killEveryEngineChild,
+  ]);
   // What began while the windows were closing.
   app.on("will-quit", killEveryEngineChild);
   connectRooms();

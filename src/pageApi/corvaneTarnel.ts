@@ -3,6 +3,7 @@ import { adapters } from "./adapters.ts";
 import { assistants } from "./assistants.ts";
 import { automation } from "./automation.ts";
 import { learning } from "./learning.ts";
+import { repeatRefusedLinks } from "./leaving.ts";
 import { operations } from "./operations.ts";
 import { program } from "./program.ts";
 
@@ -12,3 +13,4 @@ const corvaneTarnel = { ...program, ...adapters, ...automation, ...assistants, .
 export type CorvaneTarnel = typeof corvaneTarnel;
 
 contextBridge.exposeInMainWorld("corvaneTarnel", corvaneTarnel);
+repeatRefusedLinks();

@@ -6,9 +6,14 @@ import type { AnswerOn, EventName, NoticeName, PayloadOn, RequestName, SentOn } 
 type Payload<N extends RequestName | NoticeName> =
   undefined extends SentOn<N> ? [payload?: SentOn<N>] : [payload: SentOn<N>];
 
-/** Asks the program and hands back its pending answer. */
+/** What Electron puts before the message of a request that failed: the channel, and the name of the error. */
+const SHELL_WORDS = /^Error invoking remote method '[^']*': (\w+(: |$))?/;
+
+/** Asks the program and hands back its pending answer. A failure carries the bare message that the program threw. */
 export function ask<N extends RequestName>(name: N, ...[payload]: Payload<N>): Promise<AnswerOn<N>> {
-  return ipcRenderer.invoke(name, payload);
+  return ipcRenderer.invoke(name, payload).catch((error: Error) => {
+    throw new Error(error.message.replace(SHELL_WORDS, ""));
+  });
 }
 
 /** Tells the program something that it doesn't answer. */

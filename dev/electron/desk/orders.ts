@@ -1,3 +1,4 @@
+import { app } from "../App.ts";
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { questions } from "../dialog.ts";
 import { Menu } from "../Menu.ts";
@@ -33,6 +34,10 @@ export interface Orders {
   /** A key for the focused window, by its name in the browser. */
   key?: string;
   displays?: DisplayFacts[];
+  /** Presses the cross of the window with this name. */
+  close?: string;
+  /** The person signs out of Windows. */
+  endSession?: true;
 }
 
 export function deskState(): DeskState {
@@ -46,13 +51,15 @@ export function deskState(): DeskState {
 }
 
 /** Throws with a sentence for whoever gave an order that can't be followed. */
-export async function follow({ answer, menu, press, scroll, key, displays }: Orders): Promise<void> {
+export async function follow({ answer, menu, press, scroll, key, displays, close, endSession }: Orders): Promise<void> {
   if (displays) screen.arrange(displays);
   if (answer !== undefined) answerBox(answer);
   if (menu !== undefined && !Menu.pick(({ label }) => label === menu)) throw new Error(`The menu has no "${menu}".`);
   if (press) await pressAt(press);
   if (scroll) await scrollAt(scroll);
   if (key) await pressKey(key);
+  for (const window of BrowserWindow.getAllWindows()) if (window.name === close) window.close();
+  if (endSession) setImmediate(() => app.endSession());
 }
 
 function answerBox(label: string): void {

@@ -4,6 +4,7 @@ import { TARNEL_VERSION } from "../base/version.ts";
 import { interruptRepairCommit } from "../engine/gates/repairCommit.ts";
 import { answerAgreement } from "../shell/agreement.ts";
 import { switchAppTarget } from "../shell/environmentSwitch.ts";
+import { navigate } from "../shell/leaving.ts";
 import { alignLoginItem } from "../shell/loginItem.ts";
 import { loadWebApp, navState } from "../shell/mainWindow.ts";
 import { openSettingsWindow } from "../shell/settingsWindow.ts";
@@ -45,15 +46,15 @@ export function handleProgramRequests(): void {
     },
 
     NAV_BACK: (_, page) => {
-      page.navigationHistory.goBack();
+      navigate(page, "back");
       return { ok: true };
     },
     NAV_FORWARD: (_, page) => {
-      page.navigationHistory.goForward();
+      navigate(page, "forward");
       return { ok: true };
     },
     NAV_RELOAD: (_, page) => {
-      page.reload();
+      navigate(page, "reload");
       return { ok: true };
     },
     GET_NAV_STATE: (_, page) => navState(page),

@@ -1,14 +1,14 @@
-import { type BrowserWindow, dialog, type WebContents } from "electron";
+import type { BrowserWindow, WebContents } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import type { NavState } from "../../shared/channels/program.ts";
 import { log } from "../base/log.ts";
-import { scheduleEngineWarmup } from "../engine/warmup/engineWarmup.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { whenPageCrashes } from "../webApp/crashedPage.ts";
 import { appTargetBase } from "../webApp/origin.ts";
 import { noteSelfRefocus } from "../webApp/presence.ts";
 import { openWindow, PAGE_GROUND, showOwnPage } from "../webApp/programWindow.ts";
 import { getMainAppWindow } from "../webApp/windows.ts";
+import { askBeforeLeaving, leavePage } from "./leaving.ts";
 
 const LOAD_ABORTED = -3;
 
@@ -36,12 +36,7 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
     log("main-window", `the web app did not load: ${reason}`);
     showOwnPage(window, "unreachable", { to: address });
   });
-  // Electron would let the page keep its window without a word to the person who closes it.
-  page.on("will-prevent-unload", (event) => {
-    if (leavesAnyway(window)) event.preventDefault();
-    // A quit that ends here had already sent the background work home.
-    else scheduleEngineWarmup();
-  });
+  askBeforeLeaving(window);
   // It comes back where it was; if that ends it again, it takes a pause.
   whenPageCrashes(window, "main-window", (again) => {
     if (again) showOwnPage(window, "unreachable", { to: appTargetBase(), crashed: "yes" });
@@ -51,18 +46,6 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
   return window;
 }
 
-function leavesAnyway(window: BrowserWindow): boolean {
-  const choice = dialog.showMessageBoxSync(window, {
-    type: "question",
-    message: "Leave this page? It isn't finished.",
-    detail: "What it has not saved yet is lost, also a recording that still runs.",
-    buttons: ["Leave", "Stay"],
-    defaultId: 1,
-    cancelId: 1,
-  });
-  return choice === 0;
-}
-
 /** Shows the web app of the current target from its start page. */
 export function loadWebApp(window = getMainAppWindow()): void {
   if (window) load(window, appTargetBase());
@@ -70,7 +53,7 @@ export function loadWebApp(window = getMainAppWindow()): void {
 
 function load(window: BrowserWindow, address: string): void {
   // A failed load is told by did-fail-load.
-  window.loadURL(address).catch(() => {});
+  leavePage(window.webContents, () => void window.loadURL(address).catch(() => {}));
 }
 
 export function navState(page: WebContents): NavState {

@@ -1,6 +1,7 @@
-import { Menu } from "electron";
+import { BrowserWindow, Menu } from "electron";
 import { getMainAppWindow } from "../webApp/windows.ts";
 import { offerEnvironmentSwitch } from "./environmentSwitch.ts";
+import { navigate } from "./leaving.ts";
 import { openSettingsWindow } from "./settingsWindow.ts";
 
 export function setApplicationMenu(): void {
@@ -27,14 +28,18 @@ export function setApplicationMenu(): void {
           {
             label: "Back",
             accelerator: "Alt+Left",
-            click: () => getMainAppWindow()?.webContents.navigationHistory.goBack(),
+            click: () => navigate(getMainAppWindow()?.webContents, "back"),
           },
           {
             label: "Forward",
             accelerator: "Alt+Right",
-            click: () => getMainAppWindow()?.webContents.navigationHistory.goForward(),
+            click: () => navigate(getMainAppWindow()?.webContents, "forward"),
           },
-          { role: "reload" },
+          {
+            label: "Reload",
+            accelerator: "CommandOrControl+R",
+            click: () => navigate(BrowserWindow.getFocusedWindow()?.webContents, "reload"),
+          },
           { type: "separator" },
           { role: "resetZoom" },
           { role: "zoomIn" },

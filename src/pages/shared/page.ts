@@ -13,8 +13,7 @@ export function byId<T extends Element = HTMLElement>(id: string): T {
   return element;
 }
 
-/** What a refused request says, without the words that the shell puts before it. */
+/** What a refused request says. */
 export function reasonOf(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
-  return message.replace(/^Error invoking remote method '[^']*': (Error: )?/, "");
+  return error instanceof Error ? error.message : String(error);
 }

@@ -51,6 +51,7 @@ export const programChannels = {
 
   EVENT_DAILY_SYNC_DUE: event()("tarnel:event:dailySyncDue"),
   EVENT_IDLE_REFRESH_DUE: event()("tarnel:event:idleRefreshDue"),
+  EVENT_LEAVE_ANYWAY: event()("tarnel:event:leaveAnyway"),
 
   SET_RECORDING_ACTIVE: request("tarnel:recording:setActive", anyPage)
     .takes(z.strictObject({ active: z.boolean() }))

@@ -14,8 +14,11 @@ import { beginSessionMarker, type PreviousSession } from "./sessionMarker.ts";
 const TOUCH_MS = 60_000;
 const RELAY_WAIT_MS = 3 * 60_000;
 
-/** Keeps watch over this run of the program, and reports the last one if it did not end as it should. */
-export function watchSession(): void {
+/**
+ * Keeps watch over this run of the program, and reports the last one if it did not end as it should. Answers how to say
+ * that this one does.
+ */
+export function watchSession(): () => void {
   const crashDumps = userDataPath("Crashpad");
   startCrashReporter(crashDumps);
   installWatchtowerCrashHandlers();
@@ -25,20 +28,15 @@ export function watchSession(): void {
   log("session", `start pid=${process.pid} version=${TARNEL_VERSION} ${describe(previous)}`);
 
   const stopTouching = every(TOUCH_MS, () => marker.touch());
-  app.on("before-quit", () => marker.markClean());
-  app.on("will-quit", () => {
-    stopTouching();
-    marker.markClean();
-  });
-  app.on("browser-window-created", (_event, window) => {
-    // Windows ends the person's session and gives the program no time to quit.
-    window.on("session-end", () => marker.markClean());
-  });
 
   const dumped = previous !== null && crashDumpSince(crashDumps, previous.startedAtMs);
   const pruned = pruneCrashDumps(crashDumps);
   if (pruned > 0) log("session", `pruned ${pruned} crash dump(s) older than 14 days`);
   if (previous) void reportUncleanExit(previous, dumped);
+  return () => {
+    stopTouching();
+    marker.markClean();
+  };
 }
 
 /** Crash dumps stay on this computer. */
