@@ -18,6 +18,13 @@ const PROGRAMS = [
 if (process.env.npm_lifecycle_event !== "prestart") {
   PROGRAMS.push({ command: "Xvfb", package: "xvfb" }, { command: "xdotool", package: "xdotool" });
 }
+if (process.env.npm_lifecycle_event === "pretest:wine") {
+  PROGRAMS.push(
+    { command: "wine", package: "wine wine64" },
+    { command: "xauth", package: "xauth" },
+    { command: "flock", package: "util-linux" },
+  );
+}
 
 installNodePackages();
 if (process.platform === "linux") installPrograms();
