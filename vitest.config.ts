@@ -6,7 +6,7 @@ export default defineConfig({
     include: ["src/**/*.test.ts", "dev/**/*.test.ts", "test/**/*.test.ts"],
     execArgv: ["--import", import.meta.resolve("./dev/electron/register.ts")],
     globalSetup: ["test/temporaryFiles.ts", "dev/practice/database/sharedServer.ts", "test/sharedBuild.ts"],
-    setupFiles: ["test/quietLog.ts"],
+    setupFiles: ["test/quietLog.ts", "test/noOutsideWorld.ts"],
     // Tests of the whole program wait more than they work.
     maxWorkers: availableParallelism() + 1,
     testTimeout: 60_000,

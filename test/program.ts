@@ -9,8 +9,9 @@ import type { DeskState, Orders, WindowOnDesk } from "../dev/electron/desk/order
 import type { DatabaseLogin } from "../dev/practice/database/server.ts";
 import { connectPracticeDesktop, type RemoteDesktop } from "../dev/practice/desktop/remote.ts";
 import { makeEngineHome } from "../dev/practice/engine/home.ts";
+import { pointedAt } from "../dev/practice/environment.ts";
 import { type PracticeWebApp, startWebApp } from "../dev/practice/webApp/server.ts";
-import { buildSettings } from "../src/main/base/buildSettings.ts";
+import { type BuildSettings, buildSettings } from "../src/main/base/buildSettings.ts";
 import type { Settings } from "../src/shared/settings.ts";
 import { commandsOf, endAll } from "./processes.ts";
 import { programIsBuilt } from "./sharedBuild.ts";
@@ -28,6 +29,8 @@ interface Wishes {
   settings?: Settings;
   /** The database whose login the practice's page saves in the program. */
   database?: DatabaseLogin;
+  /** In place of the practice's own. */
+  buildSettings?: Partial<BuildSettings>;
   arguments?: string[];
   /** Where another program lies that is to start in Tarnel's place. */
   folder?: string;
@@ -45,6 +48,8 @@ export async function startProgram(wishes: Wishes = {}): Promise<Program> {
   const home = wishes.home ?? mkdtempSync(join(tmpdir(), "tarnel-"));
   const webApp = await startWebApp();
   webApp.database = wishes.database ?? null;
+  webApp.engineHome = join(home, "engine");
+  Object.assign(webApp.buildSettings, wishes.buildSettings);
   prepare(home, wishes);
   const program = new Program(home, webApp, wishes);
   try {
@@ -87,7 +92,7 @@ export class Program {
         TMPDIR: join(home, "temp"),
         CORVANE_CUA_HOME: join(home, "engine"),
         TARNEL_PRACTICE_DESKTOP: join(home, "desktop"),
-        TARNEL_TARGET_URL: webApp.origin,
+        ...pointedAt(webApp),
         [name]: value,
         ...wishes.env,
       },
@@ -251,6 +256,11 @@ export class Program {
       }),
     ]);
   }
+}
+
+/** Opens one area of the practice's page, as a press in its side list does. */
+export function openArea(page: Page, name: string): Promise<void> {
+  return page.getByRole("tab", { name }).click();
 }
 
 export async function crash(page: Page): Promise<void> {

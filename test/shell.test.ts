@@ -91,9 +91,9 @@ describe("the web app's page", () => {
     await using program = await startProgram();
     const page = await program.page("main");
     const toStaging = () => page.evaluate(() => window.corvaneTarnel.setAppTarget("staging"));
-    program.webApp.stagingAnswer = { allowed: "yes" };
+    program.webApp.account.stagingAnswer = { allowed: "yes" };
     expect(await toStaging()).toMatchObject({ ok: false });
-    program.webApp.stagingAnswer = { allowed: true };
+    program.webApp.account.stagingAnswer = { allowed: true };
     expect(await toStaging()).toEqual({ ok: true });
     expect(settingsOf(program)).toMatchObject({ appTarget: "staging" });
 

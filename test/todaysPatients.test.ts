@@ -114,7 +114,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     await webApp.getByLabel("Patient", { exact: true }).fill("Théo Bélanger");
     await webApp.getByRole("textbox", { name: "Day" }).fill(dayFromToday(1));
     await webApp.getByRole("button", { name: "Book" }).click();
-    await webApp.getByText("Booked at 14:00.").waitFor();
+    await webApp.getByText(`Booked on ${dayFromToday(1)} at 14:00.`).waitFor();
     await everythingIsBack();
   });
 

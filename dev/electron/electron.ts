@@ -12,6 +12,7 @@ import type { Browser } from "./chromium/browser.ts";
 import { dialog } from "./dialog.ts";
 import { ipcMain } from "./ipcMain.ts";
 import { Menu } from "./Menu.ts";
+import { net } from "./net.ts";
 import { watchPopups, watchTitles } from "./popups.ts";
 import { session } from "./Session.ts";
 import { screen } from "./screen.ts";
@@ -30,4 +31,17 @@ app.once("started", (browser: Browser) => {
   watchTitles(browser);
 });
 
-export { app, BrowserWindow, crashReporter, dialog, ipcMain, Menu, powerMonitor, protocol, screen, session, shell };
+export {
+  app,
+  BrowserWindow,
+  crashReporter,
+  dialog,
+  ipcMain,
+  Menu,
+  net,
+  powerMonitor,
+  protocol,
+  screen,
+  session,
+  shell,
+};

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 /** How the practice's engine is to behave. Tests and developers ask; without a wish it does its work well. */
@@ -21,6 +21,8 @@ export interface EngineWishes {
   fails?: { reason: string; at?: string };
   /** How many patients the walk reads before it fails. */
   patientsFirst?: number;
+  /** Holds still before the first step or thought with these words in it, says "[practice] holding", and waits for `letGo`. */
+  holdsAt?: string;
   /** Asks the person before it goes on. */
   asks?: { question: string; options: string[] };
 }
@@ -41,20 +43,50 @@ export type Trouble =
 /** Wishes come in the environment of one run, or lie in the engine home for all runs. */
 export const WISHES_VARIABLE = "PRACTICE_ENGINE";
 const WISHES_FILE = "practice-engine.json";
+const NEXT_RUN_FILE = "practice-engine-next.json";
 
 export function readWishes(): EngineWishes {
-  return { ...parse(fileText()), ...parse(process.env[WISHES_VARIABLE]) };
+  return { ...readFile(join(ownHome(), WISHES_FILE)), ...parse(process.env[WISHES_VARIABLE]) };
 }
 
+/** For every run from now on. A run that holds still goes on unless the new wishes name the same place. */
 export function wish(home: string, wishes: EngineWishes): void {
-  writeFileSync(join(home, WISHES_FILE), JSON.stringify(wishes));
+  writeFile(join(home, WISHES_FILE), wishes);
 }
 
-function fileText(): string | undefined {
+/** Lets a run go on that holds still because `wish` asked it to. The other wishes stay. */
+export function letGo(home: string): void {
+  const { holdsAt: _, ...others } = readFile(join(home, WISHES_FILE));
+  wish(home, others);
+}
+
+/** For the next run on screen alone. */
+export function wishForNextRun(home: string, wishes: EngineWishes): void {
+  writeFile(join(home, NEXT_RUN_FILE), wishes);
+}
+
+export function takeWishesForNextRun(): EngineWishes {
+  const file = join(ownHome(), NEXT_RUN_FILE);
+  const wishes = readFile(file);
+  rmSync(file, { force: true });
+  return wishes;
+}
+
+function ownHome(): string {
+  return process.env.CORVANE_CUA_HOME ?? "";
+}
+
+/** Whole, since a run that holds still reads it all the time. */
+function writeFile(path: string, wishes: EngineWishes): void {
+  writeFileSync(`${path}.new`, JSON.stringify(wishes));
+  renameSync(`${path}.new`, path);
+}
+
+function readFile(path: string): EngineWishes {
   try {
-    return readFileSync(join(process.env.CORVANE_CUA_HOME ?? "", WISHES_FILE), "utf8");
+    return parse(readFileSync(path, "utf8"));
   } catch {
-    return undefined;
+    return {};
   }
 }
 

@@ -1,80 +1,78 @@
-import { readFileSync } from "node:fs";
-import { createServer, type IncomingMessage, type Server } from "node:http";
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { fileURLToPath } from "node:url";
-import { build } from "esbuild";
-import type { DatabaseLogin } from "../database/server.ts";
+import { Readable } from "node:stream";
+import { buffer } from "node:stream/consumers";
+import { pipeline } from "node:stream/promises";
+import type { BuildSettings } from "../../../src/main/base/buildSettings.ts";
+import { messageOf } from "../../../src/main/base/log.ts";
+import { AccountRoutes } from "./routes/account.ts";
+import { pageRoutes } from "./routes/page.ts";
+import type { Practice, Routes, ServerArea } from "./routes/route.ts";
+import { todayRoutes } from "./routes/today.ts";
 
-export interface PracticeWebApp extends AsyncDisposable {
-  origin: string;
-  /** Every request that reached it: the method, the path, and the headers. */
-  requests: { method: string; path: string; headers: IncomingMessage["headers"] }[];
-  /** What `GET /api/tarnel/env-switch-allowed` answers. */
-  stagingAnswer: unknown;
-  /** The login that the page saves in the program, so that nobody has to type it. */
-  database: DatabaseLogin | null;
-  stop(): Promise<void>;
-}
+/** Where `npm start` serves the practice, when nobody else does. */
+export const USUAL_PORT = 4319;
 
-const here = fileURLToPath(new URL(".", import.meta.url));
-const html = readFileSync(`${here}page.html`);
+export type PracticeWebApp = Awaited<ReturnType<typeof startWebApp>>;
 
-/** The clinic's web app in small: one page that uses the page API as the real one does. */
-export async function startWebApp(port = 0): Promise<PracticeWebApp> {
-  const files = await bundle();
-  const webApp: Omit<PracticeWebApp, "origin" | "stop" | typeof Symbol.asyncDispose> = {
-    requests: [],
-    stagingAnswer: { allowed: true },
-    database: null,
+/** The clinic's web app in small, with the outside services that Tarnel talks to. One file of routes an area. */
+export async function startWebApp(port = 0) {
+  const page = await pageRoutes();
+  const server = createServer().listen(port, "127.0.0.1");
+  await once(server, "listening");
+  const origin = `http://localhost:${(server.address() as AddressInfo).port}`;
+  const practice: Practice = { origin, engineHome: "", database: null };
+
+  const areas = {
+    account: new AccountRoutes(),
+    today: todayRoutes(practice),
   };
-  const server = createServer((request, response) => {
-    const path = URL.parse(request.url ?? "/", "http://localhost")?.pathname ?? "/";
-    webApp.requests.push({ method: request.method ?? "", path, headers: request.headers });
-    if (path === "/api/tarnel/env-switch-allowed") {
-      response.setHeader("content-type", "application/json");
-      response.end(JSON.stringify(request.headers.authorization ? webApp.stagingAnswer : { allowed: false }));
-      return;
-    }
-    if (path === "/practice/database") {
-      response.setHeader("content-type", "application/json");
-      response.end(JSON.stringify(webApp.database));
-      return;
-    }
-    const file = files.get(path);
-    response.setHeader("content-type", file?.type ?? "text/html; charset=utf-8");
-    response.end(file?.text ?? html);
+
+  const all: ServerArea[] = [...Object.values(areas), page];
+  const routes: Routes = Object.assign({}, ...all.map((area) => area.routes));
+  const buildSettings: Partial<BuildSettings> = Object.assign(
+    // A service that the practice doesn't offer answers "not found" here. The real one is never asked.
+    { developmentOrigin: origin, textMessageOrigin: origin },
+    ...all.map((area) => area.buildSettings),
+  );
+  /** Every request that reached it. */
+  const requests: { method: string; path: string; headers: IncomingMessage["headers"] }[] = [];
+  server.on("request", (incoming, outgoing) => {
+    const url = new URL(origin + incoming.url);
+    requests.push({ method: incoming.method ?? "", path: url.pathname, headers: incoming.headers });
+    serve(routes, url, incoming, outgoing).catch(() => outgoing.destroy());
   });
-  await listen(server, port);
-  const { port: taken } = server.address() as AddressInfo;
   const stop = () =>
     new Promise<void>((resolve) => {
       server.close(() => resolve());
       server.closeAllConnections();
     });
-  return Object.assign(webApp, { origin: `http://localhost:${taken}`, stop, [Symbol.asyncDispose]: stop });
+  return Object.assign(practice, areas, { buildSettings, requests, stop, [Symbol.asyncDispose]: stop });
 }
 
-function listen(server: Server, port: number): Promise<void> {
-  return new Promise((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(port, "127.0.0.1", resolve);
+/** A body is sent as it comes, and one that fails breaks the connection off. */
+async function serve(routes: Routes, url: URL, incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+  const { method = "GET" } = incoming;
+  const hungUp = new AbortController();
+  outgoing.once("close", () => hungUp.abort());
+  const request = new Request(url, {
+    method,
+    headers: incoming.headers as Record<string, string>,
+    body: method === "GET" || method === "HEAD" ? null : new Uint8Array(await buffer(incoming)),
+    signal: hungUp.signal,
   });
+  const response = await answer(routes, `${method} ${url.pathname}`, request);
+  outgoing.writeHead(response.status, Object.fromEntries(response.headers)).flushHeaders();
+  await pipeline(Readable.from(response.body ?? []), outgoing);
 }
 
-async function bundle(): Promise<Map<string, { type: string; text: string }>> {
-  const { outputFiles } = await build({
-    entryPoints: [`${here}page.ts`, `${here}page.css`],
-    outdir: here,
-    bundle: true,
-    write: false,
-    format: "iife",
-    target: "chrome140",
-    logLevel: "warning",
-  });
-  return new Map(
-    outputFiles.map(({ path, text }) => [
-      `/${path.split(/[\\/]/).at(-1)}`,
-      { type: path.endsWith(".css") ? "text/css" : "text/javascript; charset=utf-8", text },
-    ]),
-  );
+async function answer(routes: Routes, asked: string, request: Request): Promise<Response> {
+  const above = Object.keys(routes).find((route) => route.endsWith("/*") && asked.startsWith(route.slice(0, -1)));
+  const route = routes[asked] ?? routes[above ?? ""];
+  try {
+    return route ? await route(request) : new Response("Not found", { status: 404 });
+  } catch (error) {
+    return new Response(messageOf(error), { status: 500 });
+  }
 }

@@ -1,3 +1,4 @@
+import { net } from "electron";
 import { afterEach, expect, it, vi } from "vitest";
 import { sendSms } from "./textMessages.ts";
 
@@ -5,7 +6,7 @@ const message = { to: "+14185550112", body: "See you at 9:00" };
 
 afterEach(() => {
   vi.unstubAllEnvs();
-  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
 });
 
 function configure(): void {
@@ -16,8 +17,7 @@ function configure(): void {
 
 it("posts the message as the service expects it", async () => {
   configure();
-  const send = vi.fn<typeof fetch>(async () => Response.json({ sid: "SM9" }, { status: 201 }));
-  vi.stubGlobal("fetch", send);
+  const send = vi.spyOn(net, "fetch").mockResolvedValue(Response.json({ sid: "SM9" }, { status: 201 }));
   expect(await sendSms(message)).toEqual({ ok: true, messageSid: "SM9" });
   const [address, request] = send.mock.calls[0] ?? [];
   expect(address).toBe("https://api.twilio.com/2010-04-01/Accounts/AC1/Messages.json");
@@ -34,7 +34,7 @@ it.each([
   ["no network", async () => Promise.reject(new Error("offline")), "Twilio request failed: offline"],
 ])("says why it failed: %s", async (_, answer, error) => {
   configure();
-  vi.stubGlobal("fetch", answer);
+  vi.spyOn(net, "fetch").mockImplementation(answer);
   expect(await sendSms(message)).toEqual({ ok: false, error });
 });
 

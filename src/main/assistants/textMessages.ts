@@ -1,4 +1,6 @@
 import { z } from "zod";
+import { buildSettings } from "../base/buildSettings.ts";
+import { httpRequest } from "../base/http.ts";
 import { messageOf } from "../base/log.ts";
 
 export type SmsSendResult = { ok: true; messageSid?: string } | { ok: false; error: string };
@@ -21,13 +23,13 @@ export async function sendSms({ to, body }: { to: string; body: string }): Promi
   if (!to || !body) return { ok: false, error: "Both `to` and `body` are required" };
   if (body.length > MAX_CHARACTERS) return { ok: false, error: "SMS body exceeds 1600 characters" };
   try {
-    const response = await fetch(
-      `https://api.twilio.com/2010-04-01/Accounts/${encodeURIComponent(sender.sid)}/Messages.json`,
+    const response = await httpRequest(
+      `${buildSettings.textMessageOrigin}/2010-04-01/Accounts/${encodeURIComponent(sender.sid)}/Messages.json`,
       {
         method: "POST",
         headers: { authorization: `Basic ${Buffer.from(`${sender.sid}:${sender.token}`).toString("base64")}` },
         body: new URLSearchParams({ To: to, From: sender.from, Body: body }),
-        signal: AbortSignal.timeout(SEND_TIMEOUT_MS),
+        timeoutMs: SEND_TIMEOUT_MS,
       },
     );
     if (response.ok) return { ok: true, ...(await sentMessage(response)) };

@@ -1,5 +1,6 @@
 import { dialog } from "electron";
 import { z } from "zod";
+import { httpRequest } from "../base/http.ts";
 import { log, messageOf } from "../base/log.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { getAppJwt, invalidateAppJwt } from "../webApp/appJwt.ts";
@@ -45,9 +46,9 @@ async function stagingAllowed(): Promise<boolean> {
   const token = await getAppJwt();
   if (!token) return false;
   try {
-    const response = await fetch(new URL("/api/tarnel/env-switch-allowed", appTargetBase()), {
+    const response = await httpRequest(new URL("/api/tarnel/env-switch-allowed", appTargetBase()), {
       headers: { authorization: `Bearer ${token}` },
-      signal: AbortSignal.timeout(CHECK_TIMEOUT_MS),
+      timeoutMs: CHECK_TIMEOUT_MS,
     });
     return response.ok && allowedAnswer.safeParse(await response.json()).success;
   } catch (error) {

@@ -1,10 +1,19 @@
 import { readFileSync } from "node:fs";
+import type { Call } from "../call.ts";
+import { keepChange } from "../changes.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
 
 interface PlanItem {
   id?: string;
   sourceLabel?: string;
 }
+
+export const call: Call = {
+  needs: ["pms", "pms-version", "plan-file"],
+  takes: ["focus-hwnd"],
+  switches: ["allow-write"],
+  onScreen: true,
+};
 
 /** Enters the findings of a write plan, one after the other. */
 export default async function chartOdontogram(engine: Engine): Promise<CommandResult> {
@@ -17,6 +26,7 @@ export default async function chartOdontogram(engine: Engine): Promise<CommandRe
   for (const item of planned) {
     await engine.think(`Charting ${item.sourceLabel ?? item.id ?? "a finding"}.`);
     await engine.click();
+    if (!engine.wishes.fails) keepChange({ kind: "finding", ...item });
     items.push({ id: item.id, ok: !engine.wishes.fails });
   }
   const completed = items.filter(({ ok }) => ok).length;

@@ -1,7 +1,15 @@
 import { dayFromToday, PROVIDERS, VISITS } from "../../day.ts";
+import type { Call } from "../call.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
 
 const HOURS = ["08:00", "09:00", "10:00", "11:00", "13:00", "14:00", "15:00", "16:00"];
+
+export const call: Call = {
+  needs: ["pms", "pms-version"],
+  takes: ["on-date", "days-ahead", "focus-hwnd"],
+  switches: ["real"],
+  onScreen: true,
+};
 
 /** Reads the times at which nobody begins, for one day or for the days to come. */
 export default async function getAvailability(engine: Engine): Promise<CommandResult> {

@@ -1,7 +1,10 @@
 import { appendFileSync, statSync, writeFileSync } from "node:fs";
 import { dayFromToday, OPERATORIES, PATIENTS, PROVIDERS, type PracticePatient, VISITS } from "../../day.ts";
+import type { Call } from "../call.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
 import type { EngineWishes } from "../wishes.ts";
+
+export const call: Call = { needs: ["pms", "pms-version", "output"], takes: ["focus-hwnd"], onScreen: true };
 
 /** Reads the day's schedule, then opens the chart of everyone on it. */
 export default async function importTodaysCharts(engine: Engine): Promise<CommandResult> {

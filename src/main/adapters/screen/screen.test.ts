@@ -229,7 +229,11 @@ describe("a booking on screen", () => {
   it("answers the engine's verdict and shows it, once for a button that is pressed twice", async () => {
     const pressedTwice = ["a", "b"].map((idempotencyKey) => adapter.bookAppointment({ ...booking, idempotencyKey }));
     const [booked, again] = await Promise.all(pressedTwice);
-    expect(booked).toEqual({ success: true, detail: "Booked at 10:00.", apptId: expect.any(String) });
+    expect(booked).toEqual({
+      success: true,
+      detail: expect.stringMatching(/^Booked on .* at 10:00/),
+      apptId: expect.any(String),
+    });
     expect(again).toBe(booked);
     expect((painted()[0] as RunningState).steps[0]?.title).toBe("Booking Amélie Tremblay at 10:00 with Dr. Roy");
     expect(painted().filter(({ kind }) => kind === "success")).toMatchObject([{ headline: "Booked in Open Dental" }]);

@@ -30,7 +30,10 @@ const home = testEngine();
 beforeEach(() => void journalRows());
 afterEach(() => expect([inflightChildCount(), runtimeChildCount()]).toEqual([0, 0]));
 
-const BOOKING = ["book-appointment", "--time", "10:00", "--patient-name", "Théo Bélanger"];
+const BOOKING = [
+  ...["book-appointment", "--pms", "opendental", "--pms-version", "24", "--real", "--procedure", "Recall"],
+  ...["--time", "10:00", "--patient-id", "104", "--patient-name", "Théo Bélanger"],
+];
 
 function run(wishes: EngineWishes = {}, options: CuaRunOptions = {}, args = BOOKING) {
   const envOverride = { [WISHES_VARIABLE]: JSON.stringify({ paceMs: 5, ...wishes }), ...options.envOverride };
@@ -110,9 +113,7 @@ test("the time limit ends the engine, and no output comes back", async () => {
     { trouble: "ignores its end" },
     { timeoutMs: 400, onChildSpawned: (spawned) => (child = spawned) },
   );
-  await expect(hanging).rejects.toThrow(
-    "The on-screen agent timed out (workflow 'book-appointment --time 10:00 --patient-name Théo Bélanger', 400ms)",
-  );
+  await expect(hanging).rejects.toThrow(`The on-screen agent timed out (workflow '${BOOKING.join(" ")}', 400ms)`);
   expect(child && isAlive(child)).toBe(false);
   expect(journalRows()).toMatchObject([{ timedOut: true }, { kind: "incident", errorCode: "budget_abort" }]);
 });

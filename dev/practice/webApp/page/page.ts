@@ -1,0 +1,41 @@
+// The clinic's web app in small: it uses the page API as the real one does.
+import { byId } from "../../../../src/pages/shared/page.ts";
+import { showAreas } from "./Area.ts";
+import { today } from "./areas/today.ts";
+import { note, say, tarnel } from "./parts.ts";
+import { offerSoftware } from "./software.ts";
+
+if (tarnel) {
+  void tarnel.getVersion().then((version) => say(byId("program"), `Inside Tarnel ${version}`));
+  byId("settings").addEventListener("click", () => void tarnel.openSettings());
+  tarnel.onTokenRequested(({ id }) => void tarnel.answerToken(id, practiceToken()));
+  tarnel.onWatchtowerIncident((incident) => note(`Incident: ${String(incident.error_code)}`));
+  void offerSoftware();
+
+  showAreas({
+    Today: [today],
+
+    Tasks: [],
+
+    Visit: [],
+
+    Ask: [],
+
+    Doctor: [],
+
+    Learning: [],
+
+    Support: [],
+
+    Updates: [],
+  });
+
+  // Asking for the label tells Tarnel that a page listens, so it comes after all that listen.
+  void tarnel.getWatchtowerMachineLabel();
+}
+
+/** A token as the real web app's: good for an hour, and of no worth anywhere. */
+function practiceToken(): string {
+  const part = (value: object) => btoa(JSON.stringify(value)).replace(/=+$/, "");
+  return `${part({ alg: "none" })}.${part({ sub: "practice", exp: Math.floor(Date.now() / 1000) + 3600 })}.practice`;
+}

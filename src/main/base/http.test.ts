@@ -1,0 +1,22 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, it, onTestFinished } from "vitest";
+import { httpRequest } from "./http.ts";
+
+it.each([
+  ["never answers", false],
+  ["stops in the middle of its body", true],
+])("gives up on a server that %s", async (_, begins) => {
+  const server = createServer((_request, response) => begins && response.write("half")).listen(0, "127.0.0.1");
+  onTestFinished(() => server.close().closeAllConnections());
+  await once(server, "listening");
+  const asked = httpRequest(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, { timeoutMs: 200 });
+  await expect(asked.then((response) => response.text())).rejects.toMatchObject({ name: "TimeoutError" });
+});
+
+it("reaches nothing outside this computer in a test", async () => {
+  await expect(httpRequest("https://service.invalid", { timeoutMs: 5000 })).rejects.toThrow(
+    "net::ERR_BLOCKED_BY_CLIENT",
+  );
+});
