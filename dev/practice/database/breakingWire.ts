@@ -4,14 +4,17 @@ import type { DatabaseLogin } from "./server.ts";
 
 /**
  * The same database at the end of a wire that breaks at a statement with these words: just before it reaches the
- * server, once or every time, or once the server has done it and before the program hears of it.
+ * server, once or every time, or once the server has done it and before the program hears of it, for a moment or for
+ * good. With `since`, only after a statement with those words has passed.
  */
 export async function breakingWire(
   login: DatabaseLogin,
   words: string,
-  when: "before" | "always before" | "after" = "before",
+  when: "before" | "always before" | "after" | "for good after" = "before",
+  since = "",
 ): Promise<{ login: DatabaseLogin; stop(): void }> {
   let whole = true;
+  let armed = false;
   const wire = createServer((program) => {
     const server = connect(login.port, login.host);
     const cut = () => {
@@ -22,10 +25,12 @@ export async function breakingWire(
       program.write(answer);
     };
     program.on("data", (sent) => {
-      const breaks = whole && sent.includes(words);
+      if (!whole && when === "for good after") return cut();
+      armed ||= sent.includes(since);
+      const breaks = whole && armed && sent.includes(words);
       if (breaks && when !== "always before") whole = false;
-      if (breaks && when === "after") passAnswer = cut;
-      if (breaks && when !== "after") cut();
+      if (breaks && when.endsWith("after")) passAnswer = cut;
+      if (breaks && when.endsWith("before")) cut();
       else server.write(sent);
     });
     server.on("data", (answer) => passAnswer(answer));

@@ -187,8 +187,8 @@ const PROCEDURE_CODES: Row[] = (
     ["AMA1", "Amalgam, 1 surface", 1, 5],
     ["AMA2", "Amalgam, 2 surfaces", 1, 5],
     ["CMP1", "Composite, 1 surface, anterior", 1, 6],
-    ["CMP2", "Composite, 2 surfaces, posterior", 1, 6],
-    ["CMP3", "Composite, 3 surfaces, posterior", 1, 6],
+    ["CMP2", "Composite, two surfaces, posterior", 1, 6],
+    ["CMP3", "Composite, three surfaces, posterior", 1, 6],
     ["BRP", "Bridge pontic, ceramic", 2, 10],
     ["BRR", "Bridge retainer crown, ceramic", 2, 10],
     ["DENU", "Complete denture, upper", 6, 12],
@@ -198,6 +198,8 @@ const PROCEDURE_CODES: Row[] = (
     ["SCAL", "Scaling", 3, 0],
     ["IMP1", "Implant body", 2, 14],
     ["~GRP~", "Group note", 3, 0],
+    ["AMA4", "Amalgam, 4 or more surfaces", 1, 5],
+    ["CMP4", "Composite, four or more surfaces, posterior", 1, 6],
   ] as const
 ).map(([ProcCode, Descript, TreatArea, PaintType], index) => ({
   CodeNum: index + 1,

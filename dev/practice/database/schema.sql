@@ -118,6 +118,7 @@ CREATE TABLE procedurelog (
   UnitQty int NOT NULL DEFAULT 0,
   ClinicNum bigint NOT NULL DEFAULT 0,
   Dx bigint NOT NULL DEFAULT 0,
+  IsLocked tinyint NOT NULL DEFAULT 0,
   BillingRemark text NOT NULL,
   KEY (PatNum),
   KEY (AptNum)

@@ -2,6 +2,7 @@ import type { BookingResult } from "../../shared/schedule.ts";
 import type { BookingRequest } from "../../shared/writes.ts";
 import { localDay } from "../base/localDay.ts";
 import { log, messageOf } from "../base/log.ts";
+import { MaybeBookedError } from "./openDental/booking/appointments.ts";
 import { adapterRegistry, openDental } from "./registry.ts";
 
 /** Books in Open Dental's database where that can be done exactly, and on screen otherwise. */
@@ -12,6 +13,10 @@ export async function bookAppointment(request: BookingRequest): Promise<BookingR
   return (await bookInDatabase(request)) ?? adapter.bookAppointment(booking);
 }
 
+const CHECK_THE_SCHEDULE =
+  "Open Dental's database did not confirm the booking, but it may have been made. Check the schedule before you book again.";
+
+/** Null leaves the booking to the screen, so only where it is sure that no appointment was written. */
 async function bookInDatabase(request: BookingRequest): Promise<BookingResult | null> {
   const names = request.patientName.trim().split(/\s+/);
   const lastName = names.pop() ?? "";
@@ -39,15 +44,19 @@ async function bookInDatabase(request: BookingRequest): Promise<BookingResult | 
       apptId: externalId,
     };
   } catch (error) {
+    if (error instanceof MaybeBookedError) {
+      log("booking", `may stand in the database, so not on screen: ${error.message}`);
+      return { success: false, detail: CHECK_THE_SCHEDULE };
+    }
     log("booking", `not by the database, so on screen: ${messageOf(error)}`);
     return null;
   }
 }
 
-/** "2:30 pm", "14:30", "9a" or "9" as "HH:MM"; null for anything else. */
+/** "2:30 pm", "14:30", "9a" or "9" as "HH:MM"; null for anything else, and for "2:30", which hardly means the night. */
 export function clockTime(text: string): string | null {
   const [, hours, minutes = "00", half] = /^(\d{1,2})(?::(\d{2}))?\s*(?:([ap])m?)?$/i.exec(text.trim()) ?? [];
-  if (!hours) return null;
+  if (!hours || (!half && /^[1-5]$/.test(hours))) return null;
   const afternoon = half?.toLowerCase() === "p";
   const hour = half ? (Number(hours) === 12 ? 0 : Number(hours)) + (afternoon ? 12 : 0) : Number(hours);
   return hour <= 23 && Number(minutes) <= 59 ? `${String(hour).padStart(2, "0")}:${minutes}` : null;

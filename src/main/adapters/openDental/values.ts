@@ -7,19 +7,15 @@ export const EMPTY_DATE = "0001-01-01";
 export const PAT_STATUS_DELETED = 4;
 export const PAT_STATUS_DECEASED = 5;
 
-/**
- * The number that an id given as text begins with, in plain digits: "12" and "12b" both read row 12. Null when it
- * begins with none.
- */
-export function leadingNumber(text: string): string | null {
-  const number = /^\s*([+-]?)0*(\d+)/.exec(text);
-  return number && `${number[1] === "-" ? "-" : ""}${number[2]}`;
+/** The whole number that an id is, in plain digits; else null. "12b" is somebody else's id, not patient 12. */
+export function wholeNumber(id: string): string | null {
+  const [, number = null] = /^\s*0*(\d+)\s*$/.exec(id) ?? [];
+  return number;
 }
 
-/** The row that an id names for writing: "3f9a" is somebody else's id, not patient 3. Null when it names none. */
-export function rowToWrite(id: string): string | null {
-  const [, number = null] = /^\s*0*([1-9]\d*)\s*$/.exec(id) ?? [];
-  return number;
+/** The row that an id names. Null when it names none, as 0 does. */
+export function rowOfId(id: string): string | null {
+  return rowNumber(wholeNumber(id)) ?? null;
 }
 
 /** The number of another row that this one names; Open Dental writes 0 for none. */
@@ -40,8 +36,13 @@ export function isRealDay(day: string): boolean {
 }
 
 /** The instant at which the clinic's clock showed a DATETIME column's value; null where Open Dental left it empty. */
-export function toIsoOrNull(time: Date | null): string | null {
-  return time && time.getFullYear() > 1 ? time.toISOString() : null;
+export function fromWallClock(time: string | null): Date | null {
+  const instant = new Date(formatDate(time)?.replace(" ", "T") ?? Number.NaN);
+  return Number.isNaN(instant.getTime()) ? null : instant;
+}
+
+export function toIsoOrNull(time: string | null): string | null {
+  return fromWallClock(time)?.toISOString() ?? null;
 }
 
 /** What the clinic's clock shows at an instant, as a DATETIME column holds it. */

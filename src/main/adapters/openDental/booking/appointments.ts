@@ -1,7 +1,8 @@
 import type { UpdateAppointmentResult } from "../../../../shared/schedule.ts";
 import { messageOf } from "../../../base/log.ts";
-import type { Database, Statements } from "../connection/database.ts";
-import { isRealDay, rowToWrite, toWallClock } from "../values.ts";
+import { BrokenOffError, type Database, type Statements } from "../connection/database.ts";
+import { isRealDay, rowOfId, toWallClock } from "../values.ts";
+import { findProvider } from "./providers.ts";
 
 export interface AppointmentToBook {
   patientExternalId: string;
@@ -17,30 +18,47 @@ export interface CreateAppointmentResult {
   provNum: string;
 }
 
+/** The booking failed at a point where its appointment may stand in the schedule all the same. */
+export class MaybeBookedError extends Error {
+  override readonly name = "MaybeBookedError";
+}
+
 /** Books the time. The same booking asked for twice is one appointment. */
 export async function createAppointment(
   database: Database,
   { patientExternalId, startsAt, providerName, durationMinutes = 30 }: AppointmentToBook,
 ): Promise<CreateAppointmentResult> {
-  const patNum = rowToWrite(patientExternalId);
+  const patNum = rowOfId(patientExternalId);
   if (patNum === null) throw new Error("createAppointment: invalid patient id");
   if (!isWallClock(startsAt)) throw new Error(`createAppointment: bad startsAt '${startsAt}'`);
+  const provNum = await findProvider(database, providerName);
 
-  return database.write(async (statements) => {
-    const provNum = await findProvider(statements, providerName);
+  let mayStand = false;
+  const book = async (statements: Statements): Promise<string> => {
     const booked = () => findBooking(statements, patNum, startsAt, provNum);
     const earlier = await booked();
-    if (earlier) return { externalId: earlier, provNum };
-    const aptNum = await statements.insert(
-      "INSERT INTO appointment (PatNum, AptDateTime, AptStatus, ProvNum, Pattern, Op) VALUES (?, ?, 1, ?, ?, ?)",
-      [patNum, startsAt, provNum, patternFor(durationMinutes), await findOperatory(statements, provNum)],
-    );
-    if ((await booked()) !== aptNum) {
-      await statements.change("DELETE FROM appointment WHERE AptNum = ?", [aptNum]);
-      throw new Error("createAppointment: the appointment did not read back");
-    }
-    return { externalId: aptNum, provNum };
-  });
+    mayStand = earlier !== undefined;
+    if (earlier) return earlier;
+    const aptNum = await statements
+      .insert(
+        "INSERT INTO appointment (PatNum, AptDateTime, AptStatus, ProvNum, Pattern, Op) VALUES (?, ?, 1, ?, ?, ?)",
+        [patNum, startsAt, provNum, patternFor(durationMinutes), await findOperatory(statements, provNum)],
+      )
+      .catch((error) => {
+        mayStand = error instanceof BrokenOffError;
+        throw error;
+      });
+    mayStand = true;
+    if ((await booked()) === aptNum) return aptNum;
+    await statements.change("DELETE FROM appointment WHERE AptNum = ?", [aptNum]);
+    mayStand = false;
+    throw new Error("createAppointment: the appointment did not read back");
+  };
+  try {
+    return { externalId: await database.write(book), provNum };
+  } catch (error) {
+    throw mayStand ? new MaybeBookedError(messageOf(error), { cause: error }) : error;
+  }
 }
 
 async function findBooking(
@@ -55,40 +73,6 @@ async function findBooking(
     [patNum, startsAt, provNum],
   );
   return row?.AptNum;
-}
-
-interface Provider {
-  ProvNum: string;
-  FName: string | null;
-  LName: string | null;
-  Abbr: string | null;
-}
-
-async function findProvider(statements: Statements, providerName = ""): Promise<string> {
-  const providers = await statements.rows<Provider>(
-    "SELECT ProvNum, FName, LName, Abbr FROM provider ORDER BY ProvNum",
-  );
-  if (!providerName.trim()) return providers[0]?.ProvNum ?? "0";
-  const provider = providerNamed(providers, plain(providerName));
-  if (provider) return provider.ProvNum;
-  throw new Error(`createAppointment: no provider matches '${providerName}' — caller should fall back to the CUA path`);
-}
-
-/** "Dr. Lena Hart" is Lena Hart, unless somebody is called exactly that. Between several who may be meant: nobody. */
-function providerNamed(providers: Provider[], wanted: string): Provider | undefined {
-  if (!wanted) return undefined;
-  const fullName = ({ FName, LName }: Provider) => plain(`${FName ?? ""} ${LName ?? ""}`);
-  const exact = providers.find((provider) => fullName(provider) === wanted || plain(provider.Abbr ?? "") === wanted);
-  if (exact) return exact;
-  const partial = providers.filter((provider) => {
-    const name = fullName(provider);
-    return name && (name.includes(wanted) || wanted.includes(name));
-  });
-  return partial.length === 1 ? partial[0] : undefined;
-}
-
-function plain(name: string): string {
-  return name.toLowerCase().replace(/[^a-z0-9]/g, "");
 }
 
 /** One character for every five minutes. */
@@ -112,7 +96,7 @@ export async function updateAppointment(
   database: Database,
   { externalId, newStartsAt }: { externalId: string; newStartsAt: string },
 ): Promise<UpdateAppointmentResult> {
-  const aptNum = rowToWrite(externalId);
+  const aptNum = rowOfId(externalId);
   if (aptNum === null) return { ok: false, error: "Invalid externalId — must be Open Dental AptNum" };
   const start = readTimestamp(newStartsAt);
   if (!start) return { ok: false, error: "Invalid newStartsAt — must be parseable ISO timestamp" };

@@ -58,7 +58,10 @@ describe("the patient of a booking", () => {
     const former = await addRow(practice, "patient", { ...lee, PatStatus: 2 });
     expect(await person("Ann/Lee")).toMatchObject({ externalId: former });
     const active = await addRow(practice, "patient", lee);
-    expect(await person("Ann/Lee", { patientId: former })).toMatchObject({ externalId: active });
+    expect(await person("Ann/Lee", { patientId: "999999" })).toMatchObject({ externalId: active });
+    expect(await person("Ann/Lee", { patientId: former })).toMatchObject({ externalId: former });
+    const dead = await addRow(practice, "patient", { ...lee, PatStatus: 5 });
+    await expect(person("Ann/Lee", { patientId: dead })).rejects.toThrow("has died");
     const other = await addRow(practice, "patient", lee);
     expect(await person("Ann/Lee", { patientId: other })).toMatchObject({ externalId: other });
     for (const patientId of [undefined, "", `${other}x`, "999999"]) {
@@ -100,7 +103,7 @@ describe("an appointment", () => {
     expect(provNum).toBe("2");
     expect(row).toMatchObject({
       PatNum: "101",
-      AptDateTime: new Date("2033-02-01T09:00:00"),
+      AptDateTime: start,
       AptStatus: 1,
       ProvNum: "2",
       Pattern: "XXXXXX",
@@ -137,6 +140,21 @@ describe("an appointment", () => {
         `createAppointment: no provider matches '${name}' — caller should fall back to the CUA path`,
       );
     }
+  });
+
+  it("takes the visible one of providers who fit equally well, and never one of several", async () => {
+    const roy = { FName: "Paul", LName: "Roy" };
+    const provider = async (providerName?: string) => (await book({ providerName })).provNum;
+    const hidden = await addRow(practice, "provider", { ...roy, IsHidden: 1 });
+    expect(await provider("Paul Roy")).toBe(hidden);
+    const visible = await addRow(practice, "provider", roy);
+    expect([await provider("Paul Roy"), await provider("Dr. Paul Roy")]).toEqual([visible, visible]);
+    await practice.change("UPDATE provider SET IsHidden = 1 WHERE ProvNum = 1", []);
+    expect(await provider()).toBe("2");
+
+    await practice.change("ALTER TABLE provider DROP COLUMN IsHidden", []);
+    await expect(provider("Paul Roy")).rejects.toThrow("no provider matches");
+    expect(await provider("Arjun Sen")).toBe("2");
   });
 
   it.each([

@@ -1,12 +1,12 @@
 import type { Database, Statements, Value } from "../connection/database.ts";
-import { EMPTY_DATE, isRealDay, PAT_STATUS_DECEASED, PAT_STATUS_DELETED, rowNumber, rowToWrite } from "../values.ts";
+import { EMPTY_DATE, isRealDay, PAT_STATUS_DECEASED, PAT_STATUS_DELETED, rowNumber, rowOfId } from "../values.ts";
 
 export interface PatientToBook {
   firstName: string;
   lastName: string;
   /** "YYYY-MM-DD"; anything else is passed over. */
   birthdate?: string;
-  /** What the caller knows the patient by. Tells namesakes apart where it is Open Dental's own number. */
+  /** What the caller knows the patient by. Where it is the number of a patient on file, nobody else is meant. */
   patientId?: string;
 }
 
@@ -25,12 +25,11 @@ export async function ensurePatient(database: Database, person: PatientToBook): 
 
   const result = await database.write(async (statements) => {
     const namesakes = await findNamesakes(statements, `${firstName} ${lastName}`, birthdate);
-    const knownAs = rowToWrite(person.patientId ?? "");
-    const known = theOneMeant(namesakes, knownAs);
-    if (!known && knownAs) await refuseSecondChart(statements, knownAs);
-    const patNum = known ?? (await addPatient(statements, firstName, lastName, birthdate));
+    const known = theOneMeant(namesakes, await numberOnFile(statements, person.patientId));
+    if (known?.PatStatus === PAT_STATUS_DECEASED) throw new Error("ensurePatient: the patient of that name has died");
+    const patNum = known?.PatNum ?? (await addPatient(statements, firstName, lastName, birthdate));
     await statements.change("UPDATE patient SET Guarantor = PatNum WHERE PatNum = ? AND Guarantor = 0", [patNum]);
-    return { externalId: patNum, created: known === null };
+    return { externalId: patNum, created: !known };
   });
   // Open Dental manages without a primary provider, so a booking does not fail for one.
   await assignPrimaryProvider(database, result.externalId).catch(() => {});
@@ -53,23 +52,27 @@ async function findNamesakes(statements: Statements, name: string, birthdate: st
   );
 }
 
-function theOneMeant(namesakes: Namesake[], knownAs: string | null): string | null {
-  const active = namesakes.filter(({ PatStatus }) => PatStatus === 0);
-  const candidates = active.length > 0 ? active : namesakes;
-  if (candidates.length === 0) return null;
-  const meant = candidates.length === 1 ? candidates[0] : candidates.find(({ PatNum }) => PatNum === knownAs);
-  if (!meant) throw new Error(`ensurePatient: ${candidates.length} patients have that name`);
-  if (meant.PatStatus === PAT_STATUS_DECEASED) throw new Error("ensurePatient: the patient of that name has died");
-  return meant.PatNum;
-}
-
-/** Whom the caller knows by number has a chart, though perhaps under another name or birth date. */
-async function refuseSecondChart(statements: Statements, patNum: string): Promise<void> {
-  const [patient] = await statements.rows(
+async function numberOnFile(statements: Statements, patientId = ""): Promise<string | undefined> {
+  const patNum = rowOfId(patientId);
+  if (!patNum) return undefined;
+  const [patient] = await statements.rows<{ PatNum: string }>(
     `SELECT PatNum FROM patient WHERE PatNum = ? AND PatStatus <> ${PAT_STATUS_DELETED}`,
     [patNum],
   );
-  if (patient) throw new Error(`ensurePatient: patient ${patNum} goes by another name or birth date`);
+  return patient?.PatNum;
+}
+
+/** Whom the caller knows by number, or nobody: neither a namesake nor a second chart. Without one, the active go first. */
+function theOneMeant(namesakes: Namesake[], knownAs: string | undefined): Namesake | undefined {
+  if (knownAs) {
+    const numbered = namesakes.find(({ PatNum }) => PatNum === knownAs);
+    if (!numbered) throw new Error(`ensurePatient: patient ${knownAs} goes by another name or birth date`);
+    return numbered;
+  }
+  const active = namesakes.filter(({ PatStatus }) => PatStatus === 0);
+  const candidates = active.length > 0 ? active : namesakes;
+  if (candidates.length > 1) throw new Error(`ensurePatient: ${candidates.length} patients have that name`);
+  return candidates[0];
 }
 
 async function addPatient(

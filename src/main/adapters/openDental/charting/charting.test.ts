@@ -79,6 +79,14 @@ describe("a chart", () => {
     expect(after).toEqual(before);
   });
 
+  it("is never taken for another patient's, though day and id are the same", async () => {
+    for (const patient of ["101", "102"]) await pushOdontogram(practice, patient, payload(chart));
+    for (const table of ["procedurelog", "toothinitial", "perioexam", "commlog"]) {
+      const [first, second] = await practice.runAsGiven(`SELECT COUNT(*) FROM ${table} GROUP BY PatNum`);
+      expect(second, table).toEqual(first ?? "rows");
+    }
+  });
+
   it("is shown before it is written", async () => {
     const preview = await pushOdontogram(practice, "101", payload(chart, { previewOnly: true }));
     expect(preview).toMatchObject({ ok: true, preview: true, written: [], verifiedAll: false });
@@ -108,6 +116,7 @@ describe("a chart", () => {
       { data: '{"teeth":{"8":{"notes":5}}}' },
       expect.stringMatching(/^Failed to compile write plan: .*\n.*notes/),
     ],
+    ["101", { data: '{"teeth":{"8":{"fla' }, "Failed to compile write plan: the chart's text is cut off or is no JSON"],
     ["101", { encounterDate: "2033-02-31" }, "Failed to compile write plan: no calendar has the day 2033-02-31"],
   ])("of %s with %j is refused before anything is written", async (id, rest, error) => {
     const refused = await pushOdontogram(practice, id, payload(chart, rest));
@@ -154,6 +163,44 @@ describe("a procedure", () => {
     await practice.change("DELETE FROM procedurelog WHERE ProcStatus = 3", []);
     expect(outcomes(await push(crown()))).toEqual([present]);
     expect(await all("procedurelog", "*")).toEqual(before.slice(0, 1));
+  });
+
+  it.each<Record<string, number>>([{ ProcFee: 850 }, { AptNum: 214 }])(
+    "that staff planned with %j is left alone by an existing one, and is the one that gets completed",
+    async (planned) => {
+      await addRow(practice, "procedurelog", {
+        PatNum: 101,
+        CodeNum: 1,
+        ToothNum: "3",
+        ProcStatus: 1,
+        ProcDate: DAY,
+        ...planned,
+      });
+      const rows = () => all("procedurelog", "ProcNum, ProcStatus, ProcFee, AptNum");
+      for (const expected of [[true, undefined], present]) {
+        expect(outcomes(await push(crown()))).toEqual([expected]);
+        expect(await rows()).toMatchObject([{ ProcStatus: 1, ...planned }, { ProcStatus: 3 }]);
+      }
+      await push(crown("completed"));
+      expect(await rows()).toMatchObject([{ ProcStatus: 2 }, { ProcStatus: 3 }]);
+    },
+  );
+
+  it("that was only planned here may turn out to have been there before", async () => {
+    await push(crown("planned"));
+    expect(outcomes(await push(crown()))).toEqual([[true, "status updated"]]);
+  });
+
+  it.each([
+    ["composite", 2, "CMP2"],
+    ["composite", 3, "CMP3"],
+    ["composite", 5, "CMP4"],
+    ["amalgam", 1, "AMA1"],
+    ["amalgam", 4, "AMA4"],
+  ])("of %s on %d surfaces is charted as %s", async (material, count, ProcCode) => {
+    const filled = ["mesial", "occlusal", "distal", "buccal", "lingual"].slice(0, count);
+    await push({ 3: { surfaces: Object.fromEntries(filled.map((surface) => [surface, [material]])) } });
+    expect(await all("procedurelog JOIN procedurecode USING (CodeNum)", "ProcCode")).toEqual([{ ProcCode }]);
   });
 
   it("never shares its row with a condition or with another finding of the push", async () => {
@@ -233,6 +280,29 @@ describe("a perio exam", () => {
     ]);
     await database.close();
     wire.stop();
+  });
+
+  it("that broke off leaves no draft after the next try, which removes no other", async () => {
+    for (const table of ["perioexam", "periomeasure"])
+      await practice.change(`ALTER TABLE ${table} ENGINE = MyISAM`, []);
+    const others = [
+      { PatNum: 0, Note: "" },
+      { PatNum: 0, Note: "[corvane-id:s2-perio]" },
+      { PatNum: 102, Note: "[corvane-id:s1-perio]" },
+    ];
+    for (const exam of others) await addRow(practice, "perioexam", { ...exam, ExamDate: DAY });
+    const exams = () => all("perioexam", "PerioExamNum, PatNum, Note");
+    const wire = await breakingWire(login, "UPDATE perioexam", "always before");
+    const database = openDatabase(wire.login);
+    expect((await push(probed, {}, database)).ok).toBe(false);
+    await database.close();
+    wire.stop();
+    expect(await exams()).toMatchObject([...others, { PatNum: 0 }]);
+
+    await push(probed);
+    expect(await all("periomeasure", "*")).toHaveLength(5);
+    await push(probed, { source: { adapterId: "open-dental" } });
+    expect(await exams()).toMatchObject([...others, { PatNum: 101 }, { PatNum: 101 }]);
   });
 });
 

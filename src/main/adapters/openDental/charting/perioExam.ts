@@ -15,6 +15,7 @@ export async function writePerioItem(
   const marker = commlogMarker(sessionId, "perio");
   const measures = teeth.flatMap(measuresOf);
   return database.write(async (statements) => {
+    if (marker) await deleteDrafts(statements, marker);
     const earlier = marker ? await findMarkedExam(statements, patNum, examDate, marker) : undefined;
     // Nobody's until all of it is there, so that no half of it shows where a table knows no transactions.
     const draft = await statements.insert(
@@ -37,6 +38,15 @@ export async function writePerioItem(
     }
     return outcome;
   }, marker !== null);
+}
+
+/** What an earlier try left when it broke off, where a table knows no transactions. */
+async function deleteDrafts(statements: Statements, marker: string): Promise<void> {
+  const drafts = await statements.rows<{ examNum: string }>(
+    "SELECT PerioExamNum AS examNum FROM perioexam WHERE PatNum = 0 AND Note = ?",
+    [marker],
+  );
+  for (const { examNum } of drafts) await deleteExam(statements, examNum);
 }
 
 async function findMarkedExam(

@@ -1,6 +1,6 @@
 import type { Database, Statements, Value } from "../connection/database.ts";
-import { PROC_STATUS_C, PROC_STATUS_CN, PROC_STATUS_TP } from "../procStatus.ts";
-import { EMPTY_DATE } from "../values.ts";
+import { PROC_STATUS_C, PROC_STATUS_CN, PROC_STATUS_EC, PROC_STATUS_TP } from "../procStatus.ts";
+import { EMPTY_DATE, rowNumber } from "../values.ts";
 import type { ProcedureItem } from "./plan/planItems.ts";
 
 export interface ChartedVisit {
@@ -18,6 +18,7 @@ interface ProcedureRow {
   procNum: string;
   procStatus: number;
   procFee: number;
+  aptNum: string;
 }
 
 /** Writes a finding as a procedure, unless the day's chart has it. Answers what there is to say about it. */
@@ -62,18 +63,24 @@ function findRows(
   item: ProcedureItem,
 ): Promise<ProcedureRow[]> {
   return statements.rows<ProcedureRow>(
-    `SELECT ProcNum AS procNum, ProcStatus AS procStatus, ProcFee AS procFee FROM procedurelog
+    `SELECT ProcNum AS procNum, ProcStatus AS procStatus, ProcFee AS procFee, AptNum AS aptNum FROM procedurelog
      WHERE PatNum = ? AND CodeNum = ? AND ToothNum = ? AND Surf = ? AND ProcDate = ? AND ProcStatus IN (1, 2, 3, 7)
      ORDER BY ProcNum DESC`,
     [patNum, item.codeNum, toothOf(item), item.surf ?? "", day],
   );
 }
 
-/** The row of the same status, else one that was completed, else the newest. A condition is never a treatment's row. */
+/** The row of the same status, else one that was completed, else one that was planned, else the newest. */
 function rowFor(status: number, rows: ProcedureRow[]): ProcedureRow | undefined {
-  const ofItsKind = rows.filter(({ procStatus }) => (procStatus === PROC_STATUS_CN) === (status === PROC_STATUS_CN));
-  const having = (wanted: number) => ofItsKind.find(({ procStatus }) => procStatus === wanted);
-  return having(status) ?? having(PROC_STATUS_C) ?? ofItsKind[0];
+  const open = rows.filter((row) => mayTake(status, row));
+  const having = (wanted: number) => open.find(({ procStatus }) => procStatus === wanted);
+  return having(status) ?? having(PROC_STATUS_C) ?? having(PROC_STATUS_TP) ?? open[0];
+}
+
+/** A condition is never a treatment's row, and what was there before is not the work that staff priced or scheduled. */
+function mayTake(status: number, { procStatus, procFee, aptNum }: ProcedureRow): boolean {
+  if (status === PROC_STATUS_EC && procStatus === PROC_STATUS_TP) return !procFee && !rowNumber(aptNum);
+  return (procStatus === PROC_STATUS_CN) === (status === PROC_STATUS_CN);
 }
 
 async function addRow(statements: Statements, visit: ChartedVisit, item: ProcedureItem): Promise<string> {

@@ -10,7 +10,7 @@ import { toLocalYmd } from "../encounter.ts";
 import { pushNote } from "../notes/pushNote.ts";
 import { resolveVisitAppointment } from "../notes/visitAppointment.ts";
 import { findRecordOwner } from "../recordOwner.ts";
-import { isRealDay, rowToWrite } from "../values.ts";
+import { isRealDay, rowOfId } from "../values.ts";
 import { writePerioItem } from "./perioExam.ts";
 import { buildConditionMap } from "./plan/conditionMap.ts";
 import type { WritePlanItem } from "./plan/planItems.ts";
@@ -102,7 +102,7 @@ export async function verifyPlanItemsPresent(
   { items, encounterDate }: OdontogramWritePlan,
 ): Promise<Set<string>> {
   const present = new Set<string>();
-  const patNum = rowToWrite(patientExternalId);
+  const patNum = rowOfId(patientExternalId);
   if (!patNum) return present;
   const isPresent = async (item: WritePlanItem) => {
     if (item.kind === "procedurelog") return hasProcedure(database, { patNum, day: encounterDate }, item);

@@ -66,6 +66,15 @@ describe("a database that is not quite Open Dental's", () => {
   });
 });
 
+it("a write that fails half-way keeps nothing", async () => {
+  const halfDone = admin.write(async (statements) => {
+    await statements.change("UPDATE patient SET LName = 'Half' WHERE PatNum = 101", []);
+    throw new Error("no further");
+  });
+  await expect(halfDone).rejects.toThrow("no further");
+  expect(await admin.rows("SELECT LName FROM patient WHERE PatNum = 101")).toEqual([{ LName: "Tremblay" }]);
+});
+
 describe("the one connection", () => {
   it("is shared by all who come first at the same time", async () => {
     setCredentials("open-dental", { ...login });

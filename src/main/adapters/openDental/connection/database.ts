@@ -7,7 +7,7 @@ import type { OpenDentalCreds } from "./credentials.ts";
 /**
  * Statements with bound values. A row's number (PatNum, AptNum and their like) comes and goes as decimal text, since
  * practices may have some beyond what a JavaScript number holds; so does COUNT. A DATE comes as "YYYY-MM-DD", a
- * DATETIME as the Date whose local time is the clinic's wall clock.
+ * DATETIME as the clinic's wall clock, "YYYY-MM-DD HH:MM:SS".
  */
 export interface Statements {
   rows<Row>(sql: string, values?: Value[]): Promise<Row[]>;
@@ -31,7 +31,7 @@ export interface Database extends Statements {
    * it wrote the first time; work that can't is not `repeatable`.
    */
   write<T>(work: (statements: Statements) => Promise<T>, repeatable?: boolean): Promise<T>;
-  /** One statement as someone else wrote it. Dates and times come as the text that the database holds. */
+  /** One statement as someone else wrote it. */
   runAsGiven(sql: string): Promise<Record<string, unknown>[]>;
   changeAsGiven(sql: string): Promise<number>;
   close(): Promise<void>;
@@ -40,6 +40,11 @@ export interface Database extends Statements {
 /** A statement got no answer: whether the server carried it out nobody knows. */
 export class BrokenOffError extends Error {
   override readonly name = "BrokenOffError";
+}
+
+/** The turn to write could not be had, and nothing was written. */
+export class NoTurnError extends Error {
+  override readonly name = "NoTurnError";
 }
 
 const STATEMENT_LIMIT_MS = 60_000;
@@ -64,7 +69,8 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
     enableKeepAlive: true,
     supportBigNumbers: true,
     bigNumberStrings: true,
-    dateStrings: ["DATE"],
+    // The driver would make 1901 or 2001 of the year 1, in which Open Dental leaves a date empty.
+    dateStrings: true,
   });
   pool.on("connection", prepareSession);
   const connections = pool.promise();
@@ -88,7 +94,7 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
     },
     runAsGiven: (sql) =>
       borrow(connections, async (connection) => {
-        const statement = { sql, dateStrings: true, bigNumberStrings: false };
+        const statement = { sql, bigNumberStrings: false };
         const [rows] = await answered(connection.query<RowDataPacket[]>(statement), AS_GIVEN_LIMIT_MS);
         return rows;
       }),
@@ -177,7 +183,8 @@ async function takingTurns<T>(connection: PoolConnection, work: () => Promise<T>
   const [[row]] = await answered(
     connection.query<RowDataPacket[]>(`SELECT GET_LOCK(${turn}, ${TURN_LIMIT_S}) AS taken`),
   );
-  if (Number(row?.taken) !== 1) throw new Error("Another workstation is still writing to the database. Try again.");
+  if (Number(row?.taken) !== 1)
+    throw new NoTurnError("Another workstation is still writing to the database. Try again.");
   const result = await work();
   // The work is done, whatever becomes of the connection; the server ends the turn of one that is gone.
   await answered(connection.query(`DO RELEASE_LOCK(${turn})`)).catch(() => connection.destroy());

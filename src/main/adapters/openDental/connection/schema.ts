@@ -31,6 +31,8 @@ export const SCHEDULE_ROSTER_OPTIONAL_SCHEMA: Schema = {
   provider: ["ProvNum", "FName", "LName", "Suffix", "Abbr", "ItemOrder", "IsHidden", "IsSecondary"],
 };
 
+export const HIDDEN_PROVIDER_OPTIONAL_SCHEMA: Schema = { provider: ["IsHidden"] };
+
 export const TENDWELL_OPTIONAL_SCHEMA: Schema = {
   recall: ["PatNum", "RecallTypeNum", "DateDue", "RecallInterval", "IsDisabled"],
   recalltype: ["RecallTypeNum", "Description"],

@@ -1,6 +1,6 @@
 import type { Database, Statements } from "../connection/database.ts";
 import { commlogMarker, escapeLike } from "../encounter.ts";
-import { rowToWrite, toWallClock } from "../values.ts";
+import { rowOfId, toWallClock } from "../values.ts";
 import { CUT_SHORT, type NoteToFile, wasCutShort } from "./noteText.ts";
 
 /** Writes the note into the communication log, over the entry that an earlier push of it left there. */
@@ -61,7 +61,7 @@ export async function verifyCommlogNote(
   patientExternalId: string,
   sessionId: string,
 ): Promise<CommlogNoteCheck> {
-  const patNum = rowToWrite(patientExternalId);
+  const patNum = rowOfId(patientExternalId);
   const marker = commlogMarker(sessionId);
   const entry = patNum && marker ? await findMarkedEntry(database, patNum, marker).catch(() => undefined) : undefined;
   return entry ? { found: true, ...entry } : { found: false };

@@ -3,22 +3,28 @@ import type { Database, Statements } from "../connection/database.ts";
 import { escapeLike } from "../encounter.ts";
 import { PROC_STATUS_DELETED, PROC_STATUS_EC } from "../procStatus.ts";
 import type { RecordOwner } from "../recordOwner.ts";
-import { CUT_SHORT, type NoteToFile, wasCutShort } from "./noteText.ts";
+import { CUT_SHORT, isStoredAs, type NoteToFile, wasCutShort } from "./noteText.ts";
 import type { VisitAppointment } from "./visitAppointment.ts";
 
 /**
  * Writes the note as the group note of a visit: a procedure of its own on the appointment, with the visit's other
- * procedures linked to it. A pushed note that is there already gets its new text and its new place.
+ * procedures linked to it. A pushed note that is there already gets its new place, and its text if that is
+ * new: the same text again must not bury what staff made of it since. What they signed or locked stays as it is.
  */
 export async function writeGroupNote(
   database: Database,
   { patNum, priProv }: RecordOwner,
   visit: VisitAppointment,
   { text, marker, when }: NoteToFile,
-): Promise<{ procNum: string; verified: boolean; deduped: boolean }> {
+): Promise<{ procNum: string; aptNum: string; verified: boolean; deduped: boolean }> {
   return database.write(async (statements) => {
     const groupCode = await findGroupCode(statements);
     const earlier = marker ? await findMarkedNote(statements, patNum, groupCode, marker) : undefined;
+    const repeated = earlier !== undefined && isStoredAs(earlier.lastPushed ?? "", text);
+    if (earlier?.sealed) {
+      if (!repeated) throw new Error("it is signed or locked");
+      return { procNum: earlier.procNum, aptNum: earlier.aptNum, verified: earlier.shown === text, deduped: true };
+    }
     const day = localDay(when.getTime());
     const provNum = visit.provNum === "0" ? priProv : visit.provNum;
     // Deleted until all of it is there, so that no half of it shows where a table knows no transactions.
@@ -30,7 +36,7 @@ export async function writeGroupNote(
          VALUES (?, ?, ?, '', '', ${PROC_STATUS_DELETED}, ?, ?, 0, ?, 1, 0)`,
         [patNum, visit.aptNum, groupCode, provNum, day, day],
       ));
-    const verified = await addText(statements, patNum, procNum, text);
+    const verified = repeated ? earlier.shown === text : await addText(statements, patNum, procNum, text);
     await linkProcedures(statements, patNum, visit.aptNum, procNum, groupCode);
     await statements.change("UPDATE procedurelog SET AptNum = ?, ProcDate = ?, ProcStatus = ? WHERE ProcNum = ?", [
       visit.aptNum,
@@ -38,7 +44,7 @@ export async function writeGroupNote(
       earlier?.procStatus ?? PROC_STATUS_EC,
       procNum,
     ]);
-    return { procNum, verified, deduped: earlier !== undefined };
+    return { procNum, aptNum: visit.aptNum, verified, deduped: earlier !== undefined };
   }, marker !== null);
 }
 
@@ -50,20 +56,44 @@ async function findGroupCode(statements: Statements): Promise<string> {
   return code.codeNum;
 }
 
+interface MarkedNote {
+  procNum: string;
+  procStatus: number;
+  aptNum: string;
+  /** The text that Open Dental shows, whoever wrote it. */
+  shown?: string | null;
+  lastPushed?: string | null;
+  /** Signed or locked by staff. */
+  sealed: boolean;
+}
+
 async function findMarkedNote(
   statements: Statements,
   patNum: string,
   groupCode: string,
   marker: string,
-): Promise<{ procNum: string; procStatus: number } | undefined> {
-  const [note] = await statements.rows<{ procNum: string; procStatus: number }>(
-    `SELECT pl.ProcNum AS procNum, pl.ProcStatus AS procStatus
-     FROM procedurelog pl JOIN procnote pn ON pn.ProcNum = pl.ProcNum
+): Promise<MarkedNote | undefined> {
+  // All columns, since not every practice's table has IsLocked.
+  const [note] = await statements.rows<{ ProcNum: string; ProcStatus: number; AptNum: string; IsLocked?: number }>(
+    `SELECT pl.* FROM procedurelog pl JOIN procnote pn ON pn.ProcNum = pl.ProcNum
      WHERE pl.PatNum = ? AND pl.CodeNum = ? AND pl.ProcStatus <> ${PROC_STATUS_DELETED} AND pn.Note LIKE ?
      ORDER BY pl.ProcNum DESC LIMIT 1`,
     [patNum, groupCode, `%${escapeLike(marker)}%`],
   );
-  return note;
+  if (!note) return undefined;
+  const texts = await statements.rows<{ Note: string | null; UserNum: string; Signature: string | null }>(
+    "SELECT Note, UserNum, Signature FROM procnote WHERE ProcNum = ? ORDER BY ProcNoteNum DESC",
+    [note.ProcNum],
+  );
+  return {
+    procNum: note.ProcNum,
+    procStatus: note.ProcStatus,
+    aptNum: note.AptNum,
+    shown: texts[0]?.Note,
+    // A text that staff changed still carries the marker, but also their user's number.
+    lastPushed: texts.find(({ Note, UserNum }) => UserNum === "0" && Note?.includes(marker))?.Note,
+    sealed: Boolean(note.IsLocked) || texts.some(({ Signature }) => Signature),
+  };
 }
 
 /** Open Dental keeps every text that a procedure's note has had, and shows the newest. */

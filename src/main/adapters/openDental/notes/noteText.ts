@@ -20,6 +20,13 @@ export function noteToFile({ title, body, lane, source, encounterDate, encounter
 
 export const CUT_SHORT = "The note is too long for the practice's database";
 
+/** Whether that is what the database made of the text: it keeps a "?" for a character that it doesn't know. */
+export function isStoredAs(stored: string, text: string): boolean {
+  const [kept, sent] = [[...stored], [...text]];
+  const keptAs = (character: string, at: number) => kept[at] === character || (kept[at] === "?" && character > "~");
+  return kept.length === sent.length && sent.every(keptAs);
+}
+
 /** The database cuts what a column can't hold. A character that it doesn't know becomes one "?", and nothing is lost. */
 export function wasCutShort(stored: string | null | undefined, text: string): boolean {
   return [...(stored ?? "")].length < [...text].length;

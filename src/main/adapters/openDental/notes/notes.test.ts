@@ -115,6 +115,86 @@ describe("a visit's note", () => {
   });
 });
 
+describe("a note that stands with its visit", () => {
+  const push = (body: string, rest = {}) => pushNote(practice, "101", note({ body, ...rest }));
+  const bodies = async (table: string) =>
+    (await all(table, `${table}Num, Note`)).map(({ Note }) => String(Note).split("\n")[0]);
+  const changeAsDentist = () =>
+    practice.change(
+      `INSERT INTO procnote (PatNum, ProcNum, UserNum, Note)
+       SELECT PatNum, ProcNum, 7, CONCAT('Dentist: ', Note) FROM procnote`,
+      [],
+    );
+
+  it("gets a text only when that differs from the last one pushed, and is moved and linked all the same", async () => {
+    await addVisit("09:00");
+    const later = await addVisit("14:00");
+    await push("A");
+    await changeAsDentist();
+    await addRow(practice, "procedurelog", { PatNum: 101, AptNum: later, CodeNum: 1, ProcStatus: 2 });
+    const repeated = await push("A", { appointmentExternalId: later });
+    expect(repeated).toMatchObject({ ok: true, deduped: true, verified: false, appointmentExternalId: later });
+    expect(await all("procedurelog", "DISTINCT AptNum")).toEqual([{ AptNum: Number(later) }]);
+    expect(await all("procgroupitem", "*")).toHaveLength(1);
+    for (const body of ["a", "A", "A"]) expect(await push(body)).toMatchObject({ ok: true, verified: true });
+    expect(await bodies("procnote")).toEqual(["A", "Dentist: A", "a", "A"]);
+  });
+
+  it.each([
+    ["signed", "UPDATE procnote SET Signature = 'c2lnbmVk' WHERE UserNum = 7"],
+    ["locked", "UPDATE procedurelog SET IsLocked = 1"],
+  ])("stays as it is once it is %s, and a changed text goes into the log", async (_, seal) => {
+    const visit = await addVisit("09:00");
+    const later = { appointmentExternalId: await addVisit("14:00") };
+    await push("A");
+    await changeAsDentist();
+    await practice.change(seal, []);
+    await addRow(practice, "procedurelog", {
+      PatNum: 101,
+      AptNum: later.appointmentExternalId,
+      CodeNum: 1,
+      ProcStatus: 2,
+    });
+    const tables = () => Promise.all(["procedurelog", "procnote", "procgroupitem"].map((table) => all(table, "*")));
+    const before = await tables();
+    const unmoved = { placement: "appointment-note", appointmentExternalId: visit };
+    expect(await push("A", later)).toMatchObject({ ok: true, deduped: true, ...unmoved });
+    expect(await bodies("commlog")).toEqual([]);
+    expect(await push("B", later)).toMatchObject({ ok: true, verified: true, placement: "commlog" });
+    expect(await bodies("commlog")).toEqual(["B"]);
+    expect(await tables()).toEqual(before);
+  });
+
+  it("is not corrected in the log because another workstation has the turn to write", async () => {
+    await addVisit("09:00");
+    await push("Wrong");
+    const { correction } = await practice.write(async (statements) => {
+      const correction = push("Right");
+      // Ends its wait for the turn, as ten seconds would.
+      const waiting = "SELECT ID FROM information_schema.processlist WHERE DB = DATABASE() AND STATE = 'User lock'";
+      const waiter = async () => (await statements.rows<{ ID: string }>(waiting))[0];
+      await statements.change(`KILL QUERY ${(await vi.waitUntil(waiter, 10_000)).ID}`, []);
+      await vi.waitUntil(async () => said || (await Promise.race([correction, null])), 10_000);
+      return { correction };
+    });
+    expect(await correction).toEqual({ ok: false, error: expect.stringContaining("Try again") });
+    expect([await bodies("procnote"), await bodies("commlog")]).toEqual([["Wrong"], []]);
+  });
+
+  it("is never another patient's, though day and id are the same", async () => {
+    const visits = [await addVisit("09:00"), await addVisit("09:00", { PatNum: 102 })];
+    for (const lane of ["note", "chart"] as const) {
+      for (const patient of ["101", "102"]) {
+        expect(await pushNote(practice, patient, note({ lane }))).toMatchObject({ ok: true, deduped: false });
+      }
+    }
+    expect(await all("procedurelog", "PatNum, AptNum")).toEqual([
+      { PatNum: 101, AptNum: Number(visits[0]) },
+      { PatNum: 102, AptNum: Number(visits[1]) },
+    ]);
+  });
+});
+
 describe("the communication log", () => {
   it.each(["America/St_Johns", "Pacific/Auckland"])("takes a note without an appointment once, in %s", async (zone) => {
     vi.stubEnv("TZ", zone);
@@ -216,8 +296,16 @@ describe.each(["InnoDB", "MyISAM"])("with %s tables", (engine) => {
   );
 });
 
-it("tells when the database does not know a character", async () => {
-  await practice.change("ALTER TABLE commlog MODIFY Note text CHARACTER SET utf8mb3", []);
-  expect(await pushNote(practice, "101", note({ body: "Fine 😀" }))).toMatchObject({ ok: true, verified: false });
-  expect(await all("commlog", "Note")).toEqual([{ Note: "Fine ?\n\n[corvane-id:s1-note]" }]);
+it("tells when an older database does not know a character, and knows the note again", async () => {
+  for (const table of ["commlog", "procnote"]) {
+    await practice.change(`ALTER TABLE ${table} MODIFY Note text CHARACTER SET utf8mb3`, []);
+  }
+  await practice.change("ALTER TABLE procedurelog DROP COLUMN IsLocked", []);
+  const push = () => pushNote(practice, "101", note({ body: "Fine 😀" }));
+  const kept = [{ Note: "Fine ?\n\n[corvane-id:s1-note]" }];
+  expect(await push()).toMatchObject({ ok: true, verified: false });
+  expect(await all("commlog", "Note")).toEqual(kept);
+  await addVisit("09:00");
+  for (const _ of "12") expect(await push()).toMatchObject({ verified: false, placement: "appointment-note" });
+  expect(await all("procnote", "Note")).toEqual(kept);
 });

@@ -1,7 +1,8 @@
 import type { NotePayload, PushNoteResult } from "../../../../shared/writes.ts";
 import { log, messageOf } from "../../../base/log.ts";
-import { BrokenOffError, type Database } from "../connection/database.ts";
+import { BrokenOffError, type Database, NoTurnError } from "../connection/database.ts";
 import { findRecordOwner, type RecordOwner } from "../recordOwner.ts";
+import { rowNumber } from "../values.ts";
 import { fileInCommlog } from "./commlog.ts";
 import { writeGroupNote } from "./groupNote.ts";
 import { type NoteToFile, noteToFile } from "./noteText.ts";
@@ -37,12 +38,13 @@ async function fileWithVisit(
   });
   if (!visit) return null;
   try {
-    const { procNum, ...outcome } = await writeGroupNote(database, owner, visit, written);
-    const placed = { placement: "appointment-note", appointmentExternalId: visit.aptNum } as const;
+    const { procNum, aptNum, ...outcome } = await writeGroupNote(database, owner, visit, written);
+    const placed = { placement: "appointment-note", appointmentExternalId: rowNumber(aptNum) } as const;
     return { ok: true, externalId: `grp_${procNum}`, lane: "direct-db", ...placed, ...outcome };
   } catch (error) {
-    // The note may stand with the visit already, and must not stand in two places.
-    if (error instanceof BrokenOffError) throw error;
+    // The note may stand with the visit already, and must not stand in two places; nor may a correction go into the
+    // log, with the wrong text left on the visit, only because another workstation was writing.
+    if (error instanceof BrokenOffError || error instanceof NoTurnError) throw error;
     log("od-note", `group note failed (${messageOf(error) || "?"}); filing in commlog`);
     return null;
   }

@@ -2,11 +2,10 @@ import type { NotePayload } from "../../../../shared/writes.ts";
 import { localDay } from "../../../base/localDay.ts";
 import type { Statements } from "../connection/database.ts";
 import { encounterDateTime, pickVisitAppointment } from "../encounter.ts";
-import { rowToWrite } from "../values.ts";
+import { fromWallClock, rowOfId } from "../values.ts";
 
 export interface VisitAppointment {
   aptNum: string;
-  aptDateTime: Date;
   /** "0" when the appointment has no provider. */
   provNum: string;
 }
@@ -20,15 +19,19 @@ export async function resolveVisitAppointment(
   { encounterDate, appointmentExternalId = "", encounterStartsAt }: Visit,
 ): Promise<VisitAppointment | null> {
   const appointments = (condition: string, value: string) =>
-    statements.rows<VisitAppointment>(
-      `SELECT AptNum AS aptNum, AptDateTime AS aptDateTime, ProvNum AS provNum FROM appointment
+    statements.rows<VisitAppointment & { startsAt: string }>(
+      `SELECT AptNum AS aptNum, AptDateTime AS startsAt, ProvNum AS provNum FROM appointment
        WHERE PatNum = ? AND ${condition}`,
       [patNum, value],
     );
-  const named = rowToWrite(appointmentExternalId.replace(/^apt_/, ""));
+  const named = rowOfId(appointmentExternalId.replace(/^apt_/, ""));
   const [appointment] = named ? await appointments("AptNum = ?", named) : [];
   if (appointment) return appointment;
   const day = localDay(encounterDateTime(encounterDate, encounterStartsAt).getTime());
   const ofTheDay = await appointments("DATE(AptDateTime) = ? AND AptStatus IN (1, 2) ORDER BY AptDateTime", day);
-  return pickVisitAppointment(ofTheDay, encounterStartsAt);
+  const timed = ofTheDay.flatMap((visit) => {
+    const aptDateTime = fromWallClock(visit.startsAt);
+    return aptDateTime ? [{ ...visit, aptDateTime }] : [];
+  });
+  return pickVisitAppointment(timed, encounterStartsAt);
 }

@@ -1,7 +1,7 @@
 import type { AppointmentRange } from "../../../../shared/adapter.ts";
 import type { Appointment } from "../../../../shared/schedule.ts";
 import type { Database, Value } from "../connection/database.ts";
-import { filled, joinName, leadingNumber, rowNumber, toIsoOrNull } from "../values.ts";
+import { filled, fromWallClock, joinName, rowNumber, toIsoOrNull, wholeNumber } from "../values.ts";
 
 /** The whole day by the database server's clock, every provider and every status. */
 export async function listAppointmentsToday(database: Database): Promise<Appointment[]> {
@@ -10,7 +10,7 @@ export async function listAppointmentsToday(database: Database): Promise<Appoint
 
 /** Both days included. A provider id that is no number asks for everybody. */
 export async function listAppointmentsRange(database: Database, range: AppointmentRange): Promise<Appointment[]> {
-  const provNum = leadingNumber(range.providerExternalId ?? "");
+  const provNum = wholeNumber(range.providerExternalId ?? "");
   return readAppointments(
     database,
     `a.AptDateTime >= ? AND a.AptDateTime <= ? ${provNum === null ? "" : "AND a.ProvNum = ?"}`,
@@ -49,7 +49,7 @@ const APPOINTMENT_SELECT_JOINED = `
 interface AppointmentRow {
   AptNum: string;
   PatNum: string;
-  AptDateTime: Date | null;
+  AptDateTime: string | null;
   AptStatus: number | null;
   ProvNum: string | null;
   Note: string | null;
@@ -76,7 +76,7 @@ function rowToAppointment(row: AppointmentRow): Appointment {
     externalId: row.AptNum,
     patientExternalId: row.PatNum,
     startsAt: toIsoOrNull(row.AptDateTime) ?? "",
-    endsAt: endOf(row.AptDateTime, patternToMinutes(row.Pattern)),
+    endsAt: endOf(fromWallClock(row.AptDateTime), patternToMinutes(row.Pattern)),
     status: APPOINTMENT_STATUS[row.AptStatus ?? 0],
     providerExternalId: rowNumber(row.ProvNum),
     description: row.Note || undefined,
@@ -109,5 +109,5 @@ function patternToMinutes(pattern: string | null): number {
 }
 
 function endOf(start: Date | null, minutes: number): string | undefined {
-  return (start && minutes && toIsoOrNull(new Date(start.getTime() + minutes * 60_000))) || undefined;
+  return start && minutes ? new Date(start.getTime() + minutes * 60_000).toISOString() : undefined;
 }

@@ -16,7 +16,7 @@ import {
   PROCNOTE_OPTIONAL_SCHEMA,
   TOOTHINITIAL_OPTIONAL_SCHEMA,
 } from "../connection/schema.ts";
-import { filled, formatDate, leadingNumber } from "../values.ts";
+import { filled, formatDate, rowOfId } from "../values.ts";
 import { getPatient } from "./patients.ts";
 
 /** The chart with whom it belongs to. */
@@ -44,7 +44,7 @@ export async function getPatientChart(database: Database, patientExternalId: str
     perioExams: [],
     available,
   };
-  const patNum = leadingNumber(patientExternalId);
+  const patNum = rowOfId(patientExternalId);
   if (patNum === null) return { ...chart, partial: true, partialNote: "Invalid PatNum" };
 
   const succeeds = async (reading: Promise<void>): Promise<boolean> => {

@@ -1,6 +1,6 @@
 import type { OverviewPatient, Patient, PatientSummary, PatientsSummary } from "../../../../shared/patients.ts";
 import type { Database, Value } from "../connection/database.ts";
-import { formatDate, leadingNumber, toIsoOrNull } from "../values.ts";
+import { formatDate, rowOfId, toIsoOrNull } from "../values.ts";
 
 interface PatientRow {
   PatNum: string;
@@ -21,7 +21,7 @@ const PATIENT_COLUMNS =
   "PatNum, FName, LName, MiddleI, Preferred, Birthdate, Gender, Email, HmPhone, WkPhone, WirelessPhone, PatStatus";
 
 export async function getPatient(database: Database, externalId: string): Promise<Patient | null> {
-  const patNum = leadingNumber(externalId);
+  const patNum = rowOfId(externalId);
   if (patNum === null) return null;
   const [row] = await database.rows<PatientRow>(`SELECT ${PATIENT_COLUMNS} FROM patient WHERE PatNum = ? LIMIT 1`, [
     patNum,
@@ -111,8 +111,8 @@ function rowToPatientSummary(row: Pick<PatientRow, "PatNum" | "FName" | "LName" 
 }
 
 type OverviewRow = Pick<PatientRow, "PatNum" | "FName" | "LName" | "Birthdate" | "PatStatus"> & {
-  lastVisit: Date | null;
-  firstFutureApptAt: Date | null;
+  lastVisit: string | null;
+  firstFutureApptAt: string | null;
 };
 
 function rowToOverviewPatient(row: OverviewRow): OverviewPatient {

@@ -34,10 +34,9 @@ describe("patients", () => {
     });
   });
 
-  it("are found by the number that an id begins with", async () => {
-    expect(await getPatient(practice, "101b")).toMatchObject({ lastName: "Tremblay" });
-    expect(await getPatient(practice, "abc")).toBeNull();
-    expect(await getPatient(practice, "999")).toBeNull();
+  it("are found by an id that is their number and nothing else", async () => {
+    expect(await getPatient(practice, " 0101 ")).toMatchObject({ lastName: "Tremblay" });
+    for (const id of ["101b", "101.5", "101-9f", "abc", "999"]) expect(await getPatient(practice, id)).toBeNull();
   });
 
   it("keep numbers beyond what JavaScript counts exactly", async () => {
@@ -124,7 +123,7 @@ describe("appointments", () => {
     expect(await listAppointmentsRange(practice, days)).toHaveLength(13);
     const hers = await listAppointmentsRange(practice, { ...days, providerExternalId: "2" });
     expect(hers.map(({ externalId }) => externalId)).toEqual(["212", "203", "207", "209"]);
-    expect(await listAppointmentsRange(practice, { ...days, providerExternalId: "all" })).toHaveLength(13);
+    expect(await listAppointmentsRange(practice, { ...days, providerExternalId: "2b" })).toHaveLength(13);
   });
 
   it("say what can be said of a bare row", async () => {
@@ -143,12 +142,26 @@ describe("appointments", () => {
     expect(await listAppointmentsRange(practice, { fromDate: "2031-05-01", toDate: "2031-06-31" })).toHaveLength(2);
   });
 
+  it("have no time where Open Dental left it empty", async () => {
+    const number = await addRow(practice, "appointment", { PatNum: 109, AptStatus: 2, Pattern: "XX" });
+    const undated = await listAppointmentsRange(practice, { fromDate: "0001-01-01", toDate: "0001-01-01" });
+    expect(undated).toMatchObject([{ startsAt: "", endsAt: undefined }]);
+    const { sample } = await getPatientsSummary(practice, { sampleLimit: 50 });
+    const { rows } = await getTendwellRiskRows(practice);
+    expect(sample.find(({ externalId }) => externalId === "109")?.lastVisitAt).toBeNull();
+    expect(rows.find(({ patientExternalId }) => patientExternalId === "109")?.lastVisitAt).toBeNull();
+    await practice.change("DELETE FROM appointment WHERE AptNum = ?", [number]);
+  });
+
   it.each(["America/St_Johns", "Pacific/Auckland"])("start when the clinic's clock says so, in %s", async (zone) => {
     vi.stubEnv("TZ", zone);
     const range = { fromDate: "2032-03-14", toDate: "2032-03-14" };
     const number = await addRow(practice, "appointment", { PatNum: 101, AptDateTime: "2032-03-14 23:30:00" });
     const [appointment] = await listAppointmentsRange(practice, range);
     expect(new Date(appointment?.startsAt ?? "").toString()).toContain("Mar 14 2032 23:30:00");
+    await practice.change("UPDATE appointment SET AptDateTime = '2032-03-14' WHERE AptNum = ?", [number]);
+    const [atMidnight] = await listAppointmentsRange(practice, range);
+    expect(new Date(atMidnight?.startsAt ?? "").toString()).toContain("Mar 14 2032 00:00:00");
     expect(await getPatient(practice, "101")).toMatchObject({ dateOfBirth: "1984-03-12" });
     await practice.change("DELETE FROM appointment WHERE AptNum = ?", [number]);
     vi.unstubAllEnvs();
@@ -218,9 +231,9 @@ describe("a chart", () => {
   });
 
   it("is empty for an id that is no number, and so is the record", async () => {
-    const record = await getPatientRecord(practice, "someone");
+    const record = await getPatientRecord(practice, "105b");
     expect(record).toMatchObject({ partial: true, partialNote: "Invalid PatNum", identity: { displayName: "" } });
-    expect(record.identity.keys).toEqual([{ kind: "pms-id", adapterFamily: "od", value: "someone" }]);
+    expect(record.identity.keys).toEqual([{ kind: "pms-id", adapterFamily: "od", value: "105b" }]);
     expect(record.sections.dental?.available.procedures).toBe(false);
   });
 

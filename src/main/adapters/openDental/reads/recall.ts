@@ -36,10 +36,10 @@ interface ScanRow {
   FName: string | null;
   LName: string | null;
   Birthdate: string | null;
-  lastVisit: Date | null;
-  firstFutureApptAt: Date | null;
-  lastBrokenAppt: Date | null;
-  lastActiveAppt: Date | null;
+  lastVisit: string | null;
+  firstFutureApptAt: string | null;
+  lastBrokenAppt: string | null;
+  lastActiveAppt: string | null;
 }
 
 function rowToRisk(row: ScanRow, recall: RecallSummary | null): TendwellRiskRow {

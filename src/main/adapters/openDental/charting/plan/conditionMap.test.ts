@@ -22,6 +22,7 @@ it.each<[Condition, ResolveContext, string, string | null]>([
   ["amalgam", { surfaceCount: 3 }, "5 Amalgam 4 surf, 5 Amalgam 2surf", "Amalgam 2surf by paint-type"],
   ["amalgam", { surfaceCount: 5 }, "5 Amalgam 1 surf, 5 Amalgam 4 surf", "Amalgam 4 surf by paint-type"],
   ["amalgam", { surfaceCount: 0 }, "5 Watch, 5 Amalgam two surfaces", "Amalgam two surfaces by paint-type"],
+  ["amalgam", { surfaceCount: 1 }, "5 Amalgam Two-Surface, 5 Amalgam one surf", "Amalgam one surf by paint-type"],
   ["composite", { isAnterior: true }, "6 Posterior, 6 Anterior", "Anterior by paint-type"],
   ["composite", { isAnterior: true, surfaceCount: 2 }, "6 Resin 1 surf, 6 Resin 2 surf", "Resin 2 surf by paint-type"],
   ["watch-tooth", {}, "5 Amalgam, 5 Watch", "Watch by paint-type"],

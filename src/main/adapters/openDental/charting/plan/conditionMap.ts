@@ -154,7 +154,15 @@ function toothClass({ isAnterior, isPremolar }: ResolveContext): RegExp {
 /** The code for as many surfaces as were charted; else the nearest, rather for too few than for too many. */
 function bySurfaceCount(candidates: ProcedureCodeInfo[], charted = 1): ProcedureCodeInfo | undefined {
   const wanted = Math.min(4, Math.max(1, charted));
-  const surfaces = ({ descript }: ProcedureCodeInfo) => Number(/(\d)\s*surf/i.exec(descript)?.[1] ?? 1);
-  const distance = (code: ProcedureCodeInfo) => Math.abs(surfaces(code) - wanted);
-  return candidates.toSorted((a, b) => distance(a) - distance(b) || surfaces(a) - surfaces(b))[0];
+  const distance = (code: ProcedureCodeInfo) => Math.abs(surfacesOf(code) - wanted);
+  return candidates.toSorted((a, b) => distance(a) - distance(b) || surfacesOf(a) - surfacesOf(b))[0];
+}
+
+const COUNT_WORDS = ["one", "two", "three", "four"];
+
+/** "2 surf", "three surfaces", "four or more surfaces". A code that names no count is for one. */
+function surfacesOf({ descript }: ProcedureCodeInfo): number {
+  const [, digit, word = "one"] =
+    /(?:(\d)|\b(one|two|three|four))[\s-]*(?:or\s+more\s*)?surf/.exec(descript.toLowerCase()) ?? [];
+  return digit ? Number(digit) : COUNT_WORDS.indexOf(word) + 1;
 }

@@ -51,7 +51,7 @@ const odontogramSchema = z.object({
 });
 export type OdontogramData = z.output<typeof odontogramSchema>;
 
-/** The web app's chart. Text that is no JSON holds none; a chart of another make is refused. */
+/** The web app's chart. An empty text holds none; one that was cut off, or a chart of another make, is refused. */
 export function readOdontogram(json: string): OdontogramData {
   const chart = odontogramSchema.safeParse(parse(json) ?? {});
   if (chart.success) return chart.data;
@@ -59,9 +59,11 @@ export function readOdontogram(json: string): OdontogramData {
 }
 
 function parse(json: string): unknown {
+  if (!json.trim()) return {};
   try {
     return JSON.parse(json);
   } catch {
-    return {};
+    // The parser's own message would quote the chart.
+    throw new Error("the chart's text is cut off or is no JSON");
   }
 }

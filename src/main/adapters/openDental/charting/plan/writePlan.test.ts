@@ -235,10 +235,11 @@ it("takes the mouth's findings after the teeth's", () => {
   );
 });
 
-it("takes text that is no JSON for an empty chart, and refuses another make of chart", () => {
+it("takes an empty text for an empty chart, and refuses one that is cut off or of another make", () => {
   const chartOf = { patNum: "101", sessionId: "", encounterDate: "2026-03-02" };
   const compileText = (text: string) => compileWritePlan(text, "FDI", codes, chartOf);
-  expect(compileText("not json").items).toEqual([]);
+  expect(compileText("").items).toEqual([]);
+  expect(() => compileText('{"teeth": {"8": {"fla')).toThrow("cut off");
   expect(fallbackNoteText(compileText("null"))).toBe("");
   expect(() => compileText('{"teeth": {"8": {"notes": 5}}}')).toThrow("teeth.8.notes");
   expect(() => compileText('{"teeth": {"8": {"surfaces": {"mesial": "amalgam"}}}}')).toThrow("surfaces.mesial");

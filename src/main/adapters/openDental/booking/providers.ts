@@ -1,0 +1,44 @@
+import type { Database } from "../connection/database.ts";
+import { HIDDEN_PROVIDER_OPTIONAL_SCHEMA, optionalSchemaAvailable } from "../connection/schema.ts";
+
+/** The number of the provider whom a booking names; the practice's first where it names none, "0" where there is none. */
+export async function findProvider(database: Database, providerName = ""): Promise<string> {
+  const canHide = await optionalSchemaAvailable(database, HIDDEN_PROVIDER_OPTIONAL_SCHEMA);
+  const providers = await database.rows<Provider>(
+    `SELECT ProvNum, FName, LName, Abbr ${canHide ? ", IsHidden" : ""} FROM provider ORDER BY ProvNum`,
+  );
+  if (!providerName.trim()) return preferVisible(providers)[0]?.ProvNum ?? "0";
+  const [provider, another] = preferVisible(bestMatches(providers, plain(providerName)));
+  if (provider && !another) return provider.ProvNum;
+  throw new Error(`createAppointment: no provider matches '${providerName}' — caller should fall back to the CUA path`);
+}
+
+interface Provider {
+  ProvNum: string;
+  FName: string | null;
+  LName: string | null;
+  Abbr: string | null;
+  IsHidden?: number | null;
+}
+
+/** "Dr. Lena Hart" is Lena Hart, unless somebody is called exactly that. */
+function bestMatches(providers: Provider[], wanted: string): Provider[] {
+  if (!wanted) return [];
+  const fullName = ({ FName, LName }: Provider) => plain(`${FName ?? ""} ${LName ?? ""}`);
+  const exact = providers.filter((provider) => fullName(provider) === wanted || plain(provider.Abbr ?? "") === wanted);
+  if (exact.length > 0) return exact;
+  return providers.filter((provider) => {
+    const name = fullName(provider);
+    return name && (name.includes(wanted) || wanted.includes(name));
+  });
+}
+
+/** A practice hides those who have left, and the entry it made twice. */
+function preferVisible(providers: Provider[]): Provider[] {
+  const visible = providers.filter(({ IsHidden }) => !IsHidden);
+  return visible.length > 0 ? visible : providers;
+}
+
+function plain(name: string): string {
+  return name.toLowerCase().replace(/[^a-z0-9]/g, "");
+}
