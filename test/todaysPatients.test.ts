@@ -3,9 +3,9 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { dayFromToday } from "../dev/practice/day.ts";
-import { type EngineWishes, wish } from "../dev/practice/engine/wishes.ts";
+import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
 import type { InputEvent } from "../src/main/platform/contract.ts";
-import { type Program, startProgram } from "./program.ts";
+import { crash, type Program, startProgram } from "./program.ts";
 
 const pictures = join(import.meta.dirname, "../build/pictures");
 let program: Program;
@@ -24,11 +24,14 @@ async function keepPicture(name: string, page = webApp): Promise<void> {
 const engineIs = (wishes: EngineWishes) =>
   wish(join(program.home, "engine"), { paceMs: 100, patientsFirst: 3, ...wishes });
 
-/** Presses the button, and answers the page of the overlay that opens. */
-async function readPatients(): Promise<Page> {
+const engineGoesOn = () => letGo(join(program.home, "engine"));
+
+/** Presses the button, and answers the page of the overlay that opens. The engine waits in its first step. */
+async function readPatients(wishes: EngineWishes = {}): Promise<Page> {
+  engineIs({ holdsAt: "looking for today's column", ...wishes });
   await webApp.getByText("Read today's patients").click();
   const overlay = await program.page("overlay");
-  await program.until("the first chart", async () => /Amélie Tremblay is next/.test(program.output));
+  await program.said(/\[practice\] holding/);
   await program.until("the overlay on screen", async () => (await program.window("overlay")).visible);
   expect((await program.window("main")).visible).toBe(false);
   return overlay;
@@ -70,6 +73,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
   it("watches the agent, and has them", async () => {
     await keepPicture("1-before");
     await keepPicture("2-reading", await readPatients());
+    engineGoesOn();
     await webApp.getByText("3 patients, 10 visits today.").waitFor();
     await keepPicture("3-read");
     expect(await webApp.getByRole("row").nth(1).innerText()).toMatch(/Amélie Tremblay\s+1984-03-12/);
@@ -83,12 +87,12 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     await actUntil({ kind: "wheel" }, () => /\[agentic\] paused/.test(program.output) && said.isVisible());
     await keepPicture("4-paused", overlay);
     await program.said(/\[agentic\] resumed/);
+    engineGoesOn();
     await webApp.getByText("3 patients, 10 visits today.").waitFor();
     await everythingIsBack();
   });
 
   it("presses Esc, and the agent stops", async () => {
-    engineIs({ patientsFirst: 10 });
     const overlay = await readPatients();
     await actUntil({ kind: "key", keycode: 1 }, () => overlay.getByText("You stopped this run").isVisible());
     await keepPicture("5-stopped", overlay);
@@ -99,14 +103,38 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
   });
 
   it("is told what to do when the agent is stuck, and tries again", async () => {
-    engineIs({ patientsFirst: 0, fails: { reason: "click target not located", at: "Chart module" } });
-    await webApp.getByText("Read today's patients").click();
-    const overlay = await program.page("overlay");
+    const fails = { reason: "click target not located", at: "Chart module" };
+    const overlay = await readPatients({ patientsFirst: 0, fails });
+    const progressLine = overlay.locator("#progress-hud");
+    await progressLine.getByText("Checking it is safe to start").waitFor();
+    engineGoesOn();
     await overlay.getByText("UI didn't match what the agent expected").waitFor();
     await keepPicture("6-stuck", overlay);
-    engineIs({});
+    engineIs({ holdsAt: "Open the schedule" });
     await overlay.getByRole("button", { name: "Try Again" }).click();
+    await progressLine.getByText("Getting started").last().waitFor();
+    expect(await progressLine.locator(".tape-step").allTextContents()).toEqual(["Getting started"]);
+    engineGoesOn();
     await webApp.getByText("3 patients, 10 visits today.").waitFor();
+    await everythingIsBack();
+  });
+
+  it.each<[string, EngineWishes, detail: string]>([
+    ["Not everyone was imported", { fails: { reason: "lost" } }, "2 of 10 patients were imported"],
+    ["Patients imported — today's schedule was not", { day: "grid_not_found" }, "couldn't find the appointment grid"],
+  ])("reads what is missing: %s", async (headline, wishes, detail) => {
+    const overlay = await readPatients({ patientsFirst: 2, ...wishes });
+    const seen = [headline, detail].map((words) => overlay.getByText(words).waitFor());
+    engineGoesOn();
+    await Promise.all(seen);
+    await everythingIsBack();
+  });
+
+  it("has the screen back when the overlay can't stay up", async () => {
+    await crash(await readPatients());
+    await crash(await program.page("overlay-2"));
+    await webApp.getByText("couldn't show the agent's work on screen").waitFor();
+    expect(program.leftRunning().filter((command) => command.includes("corvane_cua"))).toEqual([]);
     await everythingIsBack();
   });
 

@@ -31,6 +31,10 @@ if (wishes.asks) await engine.think(`The answer is ${await engine.ask(wishes.ask
 const result = await run(engine);
 engine.close();
 if (wishes.trouble !== "ends without a result") process.stdout.write(`${JSON.stringify(result, null, 2)}\n`);
+if (wishes.trouble === "hangs after its result") {
+  engine.say("[practice] hanging");
+  setInterval(() => {}, 60_000);
+}
 process.exitCode = result.success ? 0 : 1;
 
 function refuse(reason: string): never {

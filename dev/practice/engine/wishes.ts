@@ -19,7 +19,7 @@ export interface EngineWishes {
     | "schedule_too_narrow";
   /** The work fails, for this reason and at this place. */
   fails?: { reason: string; at?: string };
-  /** How many patients the walk reads before it fails. */
+  /** How many patients the walk reads before it fails, or in spite of a schedule that it can't read. */
   patientsFirst?: number;
   /** Holds still before the first step or thought with these words in it, says "[practice] holding", and waits for `letGo`. */
   holdsAt?: string;
@@ -38,7 +38,8 @@ export type Trouble =
   | "leaves a child behind"
   | "splits its output at odd bytes"
   | "writes broken lines"
-  | "ends without a result";
+  | "ends without a result"
+  | "hangs after its result";
 
 /** Wishes come in the environment of one run, or lie in the engine home for all runs. */
 export const WISHES_VARIABLE = "PRACTICE_ENGINE";

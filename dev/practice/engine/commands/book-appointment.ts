@@ -19,7 +19,8 @@ export default async function bookAppointment(engine: Engine): Promise<CommandRe
   if (engine.wishes.fails) return { success: false, detail: engine.wishes.fails.reason };
   await engine.think(`Entering ${patientName || "the patient"}.`);
   await engine.click();
-  if (!real || process.env.CORVANE_CUA_STUB === "1") return { success: true, detail: "Dry run: nothing was booked." };
+  const rehearses = !real || process.env.CORVANE_CUA_STUB === "1" || process.env.CORVANE_DRY_RUN === "true";
+  if (rehearses) return { success: true, detail: "Dry run: nothing was booked." };
   const apptId = String(Math.max(...VISITS.map(({ id }) => id)) + 1 + changesInPms().length);
   keepChange({ kind: "booking", apptId, patientId, patientName, date, time, provider, procedure });
   return { success: true, detail: `Booked on ${date} at ${time}.`, apptId };

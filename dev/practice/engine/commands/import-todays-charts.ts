@@ -4,6 +4,8 @@ import type { Call } from "../call.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
 import type { EngineWishes } from "../wishes.ts";
 
+type Day = NonNullable<EngineWishes["day"]>;
+
 export const call: Call = { needs: ["pms", "pms-version", "output"], takes: ["focus-hwnd"], onScreen: true };
 
 /** Reads the day's schedule, then opens the chart of everyone on it. */
@@ -11,7 +13,8 @@ export default async function importTodaysCharts(engine: Engine): Promise<Comman
   const { output = "" } = engine.flags;
   const { day = "full", fails, patientsFirst = fails ? 0 : PATIENTS.length, trouble } = engine.wishes;
   const today = VISITS.filter((visit) => visit.day === 0);
-  const patients = day === "full" ? PATIENTS.filter(({ id }) => today.some((visit) => visit.patient === id)) : [];
+  const findsCharts = day === "full" || (!isReadable(day) && engine.wishes.patientsFirst !== undefined);
+  const patients = findsCharts ? PATIENTS.filter(({ id }) => today.some((visit) => visit.patient === id)) : [];
 
   engine.say(`[agentic] run practice-${process.pid} — logs at ${output}.log`);
   if (process.env.CORVANE_CUA_CAPTURE_EXCLUDE === "1") engine.say("[capture] mode=exclude");
@@ -47,17 +50,20 @@ export default async function importTodaysCharts(engine: Engine): Promise<Comman
   };
 }
 
-function schedule(day: NonNullable<EngineWishes["day"]>, visits: typeof VISITS) {
+function isReadable(day: Day): boolean {
+  return day === "full" || day === "empty" || day === "wrong day";
+}
+
+function schedule(day: Day, visits: typeof VISITS) {
   const today = dayFromToday(0);
-  const isReadable = day === "full" || day === "empty" || day === "wrong day";
   const seen = day === "wrong day" ? dayFromToday(1) : today;
   return {
     todays_date_observed: seen,
     visible_day_label: seen,
     expected_date: today,
     date_verified: seen === today,
-    grid_readable: isReadable,
-    ...(!isReadable && { unreadable_reason: day }),
+    grid_readable: isReadable(day),
+    ...(!isReadable(day) && { unreadable_reason: day }),
     capture_geometry: { capture_width: 1920, downsample_ratio: day === "capture_too_wide" ? 3.2 : 1.2 },
     appointments: day === "full" ? visits.map(scheduleRow) : [],
   };
