@@ -6,7 +6,9 @@ import { desktop } from "../../src/main/platform/desktop.ts";
 
 const koffi = createRequire(import.meta.url)("koffi") as typeof import("koffi");
 const closeMessage = 0x0010;
+const activateMessage = 0x0006;
 const hangMessage = 0x8000;
+let inMessageLoop = false;
 
 interface WindowToOpen {
   title: string;
@@ -38,6 +40,22 @@ export async function openTestWindow(window: WindowToOpen): Promise<TestWindow> 
   return { hwnd: shown.hwnd, pid: shown.pid, close: () => tell(closeMessage), hang: () => tell(hangMessage) };
 }
 
+/** A window of this very process, with a handler in JavaScript as Electron's have. It notes where that was run from. */
+export function openOwnWindow(title: string): { hwnd: WindowHandle; activations: string[]; close(): void } {
+  const DefWindowProcW = koffi.load("user32.dll").func("intptr DefWindowProcW(intptr, uint32, uintptr, intptr)");
+  const activations: string[] = [];
+  const handler = koffi.register(
+    (hwnd: number, message: number, ...values: number[]) => {
+      if (message === activateMessage) activations.push(inMessageLoop ? "from the message loop" : "inside a call");
+      return DefWindowProcW(hwnd, message, ...values);
+    },
+    koffi.pointer(koffi.proto("intptr WindowProc(intptr, uint32, uintptr, intptr)")),
+  );
+  const window = showWindow({ title }, handler);
+  activations.length = 0;
+  return { ...window, activations };
+}
+
 /** What a person does with the workstation's own keyboard and mouse, in the words of xdotool. */
 export function person(...does: string[]): void {
   const { status } = spawnSync("start.exe", ["/wait", "/unix", "/usr/bin/xdotool", ...does], { stdio: "ignore" });
@@ -59,7 +77,7 @@ export async function until<T>(ask: () => T | null | undefined | false): Promise
   throw new Error(`Waited 10 s in vain for: ${ask}`);
 }
 
-function showWindow({ title, className = "TarnelTestWindow", rect, topmost }: WindowToOpen): void {
+function showWindow({ title, className = "TarnelTestWindow", rect, topmost }: WindowToOpen, handler?: unknown) {
   const user32 = koffi.load("user32.dll");
   const windowClass = koffi.struct("WNDCLASSW", {
     style: "uint32",
@@ -85,7 +103,7 @@ function showWindow({ title, className = "TarnelTestWindow", rect, topmost }: Wi
 
   RegisterClassW({
     style: 0,
-    lpfnWndProc: user32.symbol("DefWindowProcW"),
+    lpfnWndProc: handler ?? user32.symbol("DefWindowProcW"),
     cbClsExtra: 0,
     cbWndExtra: 0,
     hInstance: 0,
@@ -115,6 +133,7 @@ function showWindow({ title, className = "TarnelTestWindow", rect, topmost }: Wi
   const message = Buffer.alloc(48);
   const messageCode = 8;
   const pump = setInterval(() => {
+    inMessageLoop = true;
     while (PeekMessageW(message, 0, 0, 0, 1)) {
       if (message.readUInt32LE(messageCode) === hangMessage) {
         clearInterval(pump);
@@ -123,8 +142,10 @@ function showWindow({ title, className = "TarnelTestWindow", rect, topmost }: Wi
       }
       DispatchMessageW(message);
     }
-    if (!IsWindow(hwnd)) process.exit();
+    inMessageLoop = false;
+    if (!IsWindow(hwnd)) clearInterval(pump);
   }, 10);
+  return { hwnd: String(hwnd), close: () => void user32.func("bool DestroyWindow(intptr hwnd)")(hwnd) };
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) showWindow(JSON.parse(process.argv[2] ?? "{}"));

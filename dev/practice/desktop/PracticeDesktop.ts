@@ -204,11 +204,11 @@ export class PracticeDesktop implements Desktop {
     return this.#foreground;
   }
 
-  setForeground(hwnd: WindowHandle): boolean {
+  setForeground(hwnd: WindowHandle): Promise<boolean> {
     return this.#takeForeground(hwnd, this.#guard === "open" || (this.#guard === "needsAltTap" && this.#altTapped));
   }
 
-  setForegroundAttached(hwnd: WindowHandle): boolean {
+  setForegroundAttached(hwnd: WindowHandle): Promise<boolean> {
     return this.#takeForeground(hwnd, this.#guard !== "closed");
   }
 
@@ -349,7 +349,9 @@ export class PracticeDesktop implements Desktop {
     return { ...window, exe };
   }
 
-  #takeForeground(hwnd: WindowHandle, allowed: boolean): boolean {
+  async #takeForeground(hwnd: WindowHandle, allowed: boolean): Promise<boolean> {
+    // On Windows another thread does it: whoever doesn't wait finds the foreground where it was.
+    await Promise.resolve();
     const window = this.#find(hwnd);
     if (window && allowed) this.#bringForward(window);
     return this.#foreground === hwnd;

@@ -75,9 +75,9 @@ export interface Desktop {
 
   getForegroundWindow(): WindowHandle;
   /** Whether the window holds the foreground afterwards. */
-  setForeground(hwnd: WindowHandle): boolean;
+  setForeground(hwnd: WindowHandle): Promise<boolean>;
   /** The same, while this program's input is tied to that of the program in front, which Windows lets pass more often. */
-  setForegroundAttached(hwnd: WindowHandle): boolean;
+  setForegroundAttached(hwnd: WindowHandle): Promise<boolean>;
   showWindow(hwnd: WindowHandle, how: "maximise" | "restore"): void;
 
   /** The next top-level window below, or the topmost one when asked without a handle; "0" at the end. */

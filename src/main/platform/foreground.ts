@@ -14,17 +14,21 @@ export interface ForegroundClimb {
  * Brings a window to the front. Windows refuses that to a program that isn't in front itself; each rung is a stronger
  * way of asking, and `mayGoOn` is heard before each.
  */
-export function forceForeground(hwnd: WindowHandle, mayGoOn = () => true, { noKeys = false } = {}): ForegroundClimb {
-  const rungs: [method: ForegroundClimb["method"], ask: () => boolean][] = [
+export async function forceForeground(
+  hwnd: WindowHandle,
+  mayGoOn = () => true,
+  { noKeys = false } = {},
+): Promise<ForegroundClimb> {
+  const rungs: [method: ForegroundClimb["method"], ask: () => Promise<boolean>][] = [
     ["plain", () => desktop().setForeground(hwnd)],
-    ["unlock-alt", () => desktop().pressChord([altKey]) && desktop().setForeground(hwnd)],
+    ["unlock-alt", async () => desktop().pressChord([altKey]) && desktop().setForeground(hwnd)],
     ["attach-input", () => desktop().setForegroundAttached(hwnd)],
   ];
   let tried: ForegroundClimb["method"] = null;
   for (const [method, ask] of rungs) {
     if (noKeys && method === "unlock-alt") continue;
     if (!mayGoOn()) break;
-    if (ask()) return { ok: true, method };
+    if (await ask()) return { ok: true, method };
     tried = method;
   }
   return { ok: false, method: tried };
@@ -37,7 +41,7 @@ export async function forceForegroundOwnWindow(
   options: { noKeys?: boolean } = {},
 ): Promise<ForegroundClimb> {
   try {
-    return forceForeground(hwnd, mayGoOn, options);
+    return await forceForeground(hwnd, mayGoOn, options);
   } catch {
     return { ok: false, method: null };
   }

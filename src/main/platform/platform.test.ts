@@ -19,18 +19,18 @@ describe("bringing a window to the front", () => {
     ["needsAltTap", { noKeys: true }, { ok: true, method: "attach-input" }],
     ["needsAttachedInput", {}, { ok: true, method: "attach-input" }],
     ["closed", {}, { ok: false, method: "attach-input" }],
-  ] as const)("a foreground that is %s, with %o, gives %o", (guard, options, climb) => {
+  ] as const)("a foreground that is %s, with %o, gives %o", async (guard, options, climb) => {
     const window = practice.openWindow({ title: "Open Dental" });
     practice.guardForeground(guard);
-    expect(forceForeground(window, undefined, options)).toEqual(climb);
+    expect(await forceForeground(window, undefined, options)).toEqual(climb);
     expect(practice.getForegroundWindow()).toBe(climb.ok ? window : "0");
   });
 
-  test("stops before the rung that the caller no longer wants", () => {
+  test("stops before the rung that the caller no longer wants", async () => {
     const window = practice.openWindow({ title: "Open Dental" });
     practice.guardForeground("closed");
     const wishes = [true, false];
-    expect(forceForeground(window, () => wishes.shift() ?? true)).toEqual({ ok: false, method: "plain" });
+    expect(await forceForeground(window, () => wishes.shift() ?? true)).toEqual({ ok: false, method: "plain" });
     expect(practice.chordsPressed()).toEqual([]);
   });
 });

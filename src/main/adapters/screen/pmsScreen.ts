@@ -111,7 +111,7 @@ async function lendScreen<T>(
         showsSteps = true;
         // Between two tries the person may have started the practice software anew.
         if (hwnd === null || !probeWindowState(hwnd).exists) {
-          hwnd = focusAndNavigatePMSWindow(pms.focusTitlePattern, pms.accelerator, pms.exeNameWithoutExt).hwnd;
+          hwnd = (await focusAndNavigatePMSWindow(pms.focusTitlePattern, pms.accelerator, pms.exeNameWithoutExt)).hwnd;
         }
         monitor ??= startUserActivityMonitor(overlay, pause.monitorHooks());
         mouse.use();

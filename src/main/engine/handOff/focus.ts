@@ -24,11 +24,11 @@ const NO_WINDOW: FocusResult = { ok: false, hwnd: null };
  * Brings the PMS window of that title to the front and presses the accelerator in it, such as "%a" for Alt and A. Among
  * several, those of the named program go first: a browser may show the PMS's manual.
  */
-export function focusAndNavigatePMSWindow(
+export async function focusAndNavigatePMSWindow(
   titlePattern: string,
   accelerator: string | null,
   exeNameWithoutExt = "",
-): FocusResult {
+): Promise<FocusResult> {
   const matches = titleTest(titlePattern);
   if (!matches || (accelerator !== null && !chordsOf(accelerator))) return NO_WINDOW;
   const windows = desktop()
@@ -36,7 +36,7 @@ export function focusAndNavigatePMSWindow(
     .filter((each) => each.pid !== process.pid && !isShellHost(each) && matches(each));
   const window = windows.find((each) => programOf(each) === exeNameWithoutExt.toLowerCase()) ?? windows[0];
   if (!window) return NO_WINDOW;
-  const focused = bringForward(window, "title");
+  const focused = await bringForward(window, "title");
   if (focused.ok && accelerator !== null) sendAccelerator(accelerator);
   return focused;
 }
@@ -49,11 +49,11 @@ interface NativeFocusOptions {
 }
 
 /** Brings a window of one of the programs to the front, if possible the one of that title. */
-export function resolveNativeFocusWindow(
+export async function resolveNativeFocusWindow(
   exeNamesWithoutExt: string[],
   titlePattern: string | null,
   { gentle = false, requireTitle = false }: NativeFocusOptions = {},
-): FocusResult {
+): Promise<FocusResult> {
   const matches = titlePattern === null ? () => false : titleTest(titlePattern);
   if (!matches) return NO_WINDOW;
   const windows = exeNamesWithoutExt.flatMap(windowsOf);
@@ -64,7 +64,7 @@ export function resolveNativeFocusWindow(
   return bringForward(window, "program");
 }
 
-export function focusWindowByHwnd(hwnd: WindowHandle): FocusResult {
+export async function focusWindowByHwnd(hwnd: WindowHandle): Promise<FocusResult> {
   const window = /^\d+$/.test(hwnd) ? desktop().findWindow(hwnd) : null;
   return window ? bringForward(window, "handle") : NO_WINDOW;
 }
@@ -110,11 +110,11 @@ export function probeWindowState(hwnd: WindowHandle): WindowState {
   };
 }
 
-function bringForward(window: TitledWindow, chosenBy: "title" | "program" | "handle"): FocusResult {
+async function bringForward(window: TitledWindow, chosenBy: "title" | "program" | "handle"): Promise<FocusResult> {
   const { hwnd, responding, minimised } = window;
   const attempt = noteFocusTarget(window);
   if (responding && minimised) desktop().showWindow(hwnd, "restore");
-  const climb = responding ? forceForeground(hwnd) : { ok: false, method: null };
+  const climb = responding ? await forceForeground(hwnd) : { ok: false, method: null };
   const result = climb.ok ? "front" : responding ? "refused" : "hung";
   log("refocus", `attempt=${attempt} by=${chosenBy} method=${climb.method ?? "-"} result=${result}`);
   appendJournalIndexRow({

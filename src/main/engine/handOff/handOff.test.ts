@@ -87,32 +87,32 @@ afterEach(() => {
 });
 
 describe("the PMS window", () => {
-  it("is found by its title, brought forward, and given the accelerator", () => {
+  it("is found by its title, brought forward, and given the accelerator", async () => {
     ownWindow("Open Dental | Corvane");
     practice.openWindow({ title: "Open Dental", exe: "explorer.exe" });
     const pms = practice.openWindow({ title: "open dental {admin}", exe: "OpenDental.exe" });
     practice.changeWindow(pms, { minimised: true });
     const manual = practice.openWindow({ title: "Open Dental Manual", exe: "chrome.exe" });
 
-    expect(focusAndNavigatePMSWindow(openDental, null)).toEqual({ ok: true, hwnd: manual });
-    expect(focusAndNavigatePMSWindow(openDental, "%a", "OpenDental")).toEqual({ ok: true, hwnd: pms });
+    expect(await focusAndNavigatePMSWindow(openDental, null)).toEqual({ ok: true, hwnd: manual });
+    expect(await focusAndNavigatePMSWindow(openDental, "%a", "OpenDental")).toEqual({ ok: true, hwnd: pms });
     expect(practice.chordsPressed()).toEqual([{ hwnd: pms, keys: [0x12, 0x41] }]);
     expect(peekRunFocusTargets().exes).toContain("opendental.exe");
   });
 
-  it("is named, and gets no keys, when it can't be brought forward", () => {
+  it("is named, and gets no keys, when it can't be brought forward", async () => {
     const pms = practice.openWindow({ title: "Open Dental" });
     practice.guardForeground("closed");
-    expect(focusAndNavigatePMSWindow(openDental, "%a")).toEqual({ ok: false, hwnd: pms });
+    expect(await focusAndNavigatePMSWindow(openDental, "%a")).toEqual({ ok: false, hwnd: pms });
     expect(practice.chordsPressed()).toEqual([{ hwnd: "0", keys: [0x12] }]);
   });
 
-  it("is left alone while it doesn't answer", () => {
+  it("is left alone while it doesn't answer", async () => {
     const pms = practice.openWindow({ title: "Open Dental", exe: "OpenDental.exe" });
     practice.changeWindow(pms, { responding: false });
     const hung = { ok: false, hwnd: pms, hung: true };
-    expect(focusAndNavigatePMSWindow(openDental, null)).toEqual(hung);
-    expect(resolveNativeFocusWindow(["OpenDental"], null)).toEqual(hung);
+    expect(await focusAndNavigatePMSWindow(openDental, null)).toEqual(hung);
+    expect(await resolveNativeFocusWindow(["OpenDental"], null)).toEqual(hung);
     expect(practice.getForegroundWindow()).toBe("0");
   });
 
@@ -121,25 +121,30 @@ describe("the PMS window", () => {
     ["(", null],
     ["Eaglesoft", null],
     [openDental, "%a; calc"],
-  ])("is not looked for by %s with %s", (pattern, accelerator) => {
+  ])("is not looked for by %s with %s", async (pattern, accelerator) => {
     practice.openWindow({ title: "Open Dental it's (" });
-    expect(focusAndNavigatePMSWindow(pattern, accelerator)).toEqual({ ok: false, hwnd: null });
+    expect(await focusAndNavigatePMSWindow(pattern, accelerator)).toEqual({ ok: false, hwnd: null });
   });
 
-  it("is found by its program, if possible with the right title", () => {
+  it("is found by its program, if possible with the right title", async () => {
     const chart = practice.openWindow({ title: "Dentrix Patient Chart", exe: "Dentrix.exe" });
     const other = practice.openWindow({ title: "Dentrix Office Manager", exe: "Dentrix.exe" });
-    expect(resolveNativeFocusWindow(["missing", "dentrix"], "chart")).toEqual({ ok: true, hwnd: chart });
+    expect(await resolveNativeFocusWindow(["missing", "dentrix"], "chart")).toEqual({ ok: true, hwnd: chart });
     practice.personFocuses(other);
-    expect(resolveNativeFocusWindow(["dentrix"], "ledger")).toEqual({ ok: true, hwnd: other });
-    expect(resolveNativeFocusWindow(["dentrix"], "ledger", { requireTitle: true })).toEqual({ ok: false, hwnd: null });
+    expect(await resolveNativeFocusWindow(["dentrix"], "ledger")).toEqual({ ok: true, hwnd: other });
+    expect(await resolveNativeFocusWindow(["dentrix"], "ledger", { requireTitle: true })).toEqual({
+      ok: false,
+      hwnd: null,
+    });
   });
 
-  it("is found again by its handle, and checked before the engine gets it", () => {
+  it("is found again by its handle, and checked before the engine gets it", async () => {
     const pms = practice.openWindow({ title: "Open Dental", exe: "OpenDental.exe" });
     const folder = practice.openWindow({ title: "Open Dental", exe: "explorer.exe" });
-    expect(focusWindowByHwnd(pms)).toEqual({ ok: true, hwnd: pms });
-    expect([focusWindowByHwnd("12; calc"), focusWindowByHwnd("77")]).toEqual(Array(2).fill({ ok: false, hwnd: null }));
+    expect(await focusWindowByHwnd(pms)).toEqual({ ok: true, hwnd: pms });
+    expect([await focusWindowByHwnd("12; calc"), await focusWindowByHwnd("77")]).toEqual(
+      Array(2).fill({ ok: false, hwnd: null }),
+    );
 
     expect([validateFocusTarget(pms), validateFocusTarget(pms, ["opendental"])]).toEqual(["ok", "ok"]);
     expect(validateFocusTarget(pms, ["dentrix"])).toBe("foreign-exe");
@@ -219,7 +224,7 @@ describe("whether the PMS is there", () => {
 });
 
 describe("handing the screen over", () => {
-  it("hides the program's windows, and brings them and the keyboard back", () => {
+  it("hides the program's windows, and brings them and the keyboard back", async () => {
     const [main, settings, overlay] = [ownWindow("Corvane"), ownWindow("Settings"), ownWindow("Overlay")];
     takeRole("overlay", asRole(overlay));
     settings.shown = false;
@@ -230,7 +235,7 @@ describe("handing the screen over", () => {
 
     restore();
     expect([main.shown, settings.shown]).toEqual([true, false]);
-    expect(practice.getForegroundWindow()).toBe(main.handle);
+    await expect.poll(() => practice.getForegroundWindow()).toBe(main.handle);
   });
 
   it.each([{ focus: false }, { reclaim: false }])("leaves the keyboard with the PMS when told %o", (options) => {
@@ -251,7 +256,7 @@ describe("handing the screen over", () => {
     expect(main.minimised).toBe(true);
   });
 
-  it("twice leaves it to the second run to show what the first one hid", () => {
+  it("twice leaves it to the second run to show what the first one hid", async () => {
     const main = ownWindow("Corvane");
     electron.focused = main;
     const first = cedeForegroundToPMS();
@@ -260,7 +265,7 @@ describe("handing the screen over", () => {
     expect(main.shown).toBe(false);
     second();
     expect(main.shown).toBe(true);
-    expect(practice.getForegroundWindow()).toBe(main.handle);
+    await expect.poll(() => practice.getForegroundWindow()).toBe(main.handle);
   });
 });
 

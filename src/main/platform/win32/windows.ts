@@ -6,8 +6,6 @@ type WindowCalls = Pick<
   | "enumVisibleTitledWindows"
   | "findWindow"
   | "getForegroundWindow"
-  | "setForeground"
-  | "setForegroundAttached"
   | "showWindow"
   | "windowBelow"
   | "windowAbove"
@@ -32,7 +30,6 @@ const showCommands = { maximise: 3, restore: 9 };
 
 export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null): WindowCalls {
   const user32 = koffi.load("user32.dll");
-  const kernel32 = koffi.load("kernel32.dll");
   const dwmapi = koffi.load("dwmapi.dll");
   const rectangle = koffi.struct("RECT", { left: "int32", top: "int32", right: "int32", bottom: "int32" });
   const enumWindowsProc = koffi.proto("int32 __stdcall EnumWindowsProc(intptr hwnd, intptr context)");
@@ -47,10 +44,6 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
   const GetWindowRect = user32.func("GetWindowRect", "BOOL", ["intptr", koffi.out(koffi.pointer(rectangle))]);
   const GetWindowThreadProcessId = user32.func("uint32 GetWindowThreadProcessId(intptr hwnd, _Out_ uint32 *pid)");
   const GetForegroundWindow = user32.func("intptr GetForegroundWindow()");
-  const SetForegroundWindow = user32.func("BOOL SetForegroundWindow(intptr hwnd)");
-  const AttachThreadInput = user32.func("BOOL AttachThreadInput(uint32 from, uint32 to, BOOL attach)");
-  const GetCurrentThreadId = kernel32.func("uint32 GetCurrentThreadId()");
-  const Sleep = kernel32.func("void Sleep(uint32 ms)");
   const ShowWindowAsync = user32.func("BOOL ShowWindowAsync(intptr hwnd, int command)");
   const GetTopWindow = user32.func("intptr GetTopWindow(intptr hwnd)");
   const GetWindow = user32.func("intptr GetWindow(intptr hwnd, uint32 relation)");
@@ -71,9 +64,10 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
   const titleOf = (window: bigint) => textOf(text, GetWindowTextW(window, text, text.length / 2));
   const classOf = (window: bigint) => textOf(text, GetClassNameW(window, text, text.length / 2));
 
-  function threadOf(window: bigint): { thread: number; pid: number } {
+  function pidOf(window: bigint): number {
     const pid: [number] = [0];
-    return { thread: GetWindowThreadProcessId(window, pid), pid: pid[0] };
+    GetWindowThreadProcessId(window, pid);
+    return pid[0];
   }
 
   function rectOf(window: bigint): ScreenRect | null {
@@ -83,7 +77,7 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
   }
 
   function describe(window: bigint): TitledWindow {
-    const { pid } = threadOf(window);
+    const pid = pidOf(window);
     return {
       hwnd: String(window),
       title: titleOf(window),
@@ -95,16 +89,6 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
       responding: IsHungAppWindow(window) === 0,
       rect: rectOf(window),
     };
-  }
-
-  /**
-   * Whether the window is in front afterwards. Nobody is while the foreground changes hands, since the next program must
-   * take it first; when Windows has refused, as while the screen is locked, there is nothing to wait for.
-   */
-  function bringForward(window: bigint): boolean {
-    const granted = SetForegroundWindow(window) !== 0;
-    for (let waitedMs = 0; granted && waitedMs < 200 && !GetForegroundWindow(); waitedMs += 10) Sleep(10);
-    return window !== 0n && BigInt(GetForegroundWindow()) === window;
   }
 
   return {
@@ -123,19 +107,6 @@ export function windowCalls(koffi: Koffi, exeOf: (pid: number) => string | null)
     },
 
     getForegroundWindow: () => String(GetForegroundWindow()),
-    setForeground: (hwnd) => bringForward(toHandle(hwnd)),
-    setForegroundAttached(hwnd) {
-      const inFront = BigInt(GetForegroundWindow());
-      const ours = GetCurrentThreadId();
-      const { thread } = threadOf(inFront);
-      // Tied to a program that hangs, this one would hang as well.
-      const attached = thread !== 0 && !IsHungAppWindow(inFront) && AttachThreadInput(ours, thread, 1);
-      try {
-        return bringForward(toHandle(hwnd));
-      } finally {
-        if (attached) AttachThreadInput(ours, thread, 0);
-      }
-    },
     showWindow: (hwnd, how) => void ShowWindowAsync(toHandle(hwnd), showCommands[how]),
 
     windowBelow: (hwnd: WindowHandle | null) =>

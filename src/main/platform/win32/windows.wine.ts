@@ -1,6 +1,13 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { isKeyDown, openTestWindow, person, type TestWindow, until } from "../../../../dev/wine/workstation.ts";
+import {
+  isKeyDown,
+  openOwnWindow,
+  openTestWindow,
+  person,
+  type TestWindow,
+  until,
+} from "../../../../dev/wine/workstation.ts";
 import type { InputEvent } from "../contract.ts";
 import { desktop, nativeWindowAvailable } from "../desktop.ts";
 import { forceForeground, foregroundOwner } from "../foreground.ts";
@@ -35,13 +42,27 @@ test("a window is found by its title, with all that is asked of it", () => {
   assert.equal(desktop().findWindow("no handle"), null);
 });
 
-test("windows take the foreground in turn, by every rung", () => {
+test("windows take the foreground in turn, by every rung", async () => {
   for (const window of [chart, taskbar, chart]) {
-    assert.deepEqual(forceForeground(window.hwnd), { ok: true, method: "plain" });
+    assert.deepEqual(await forceForeground(window.hwnd), { ok: true, method: "plain" });
     assert.deepEqual(foregroundOwner(), { hwnd: window.hwnd, pid: window.pid, exe: "node.exe" });
   }
-  assert.ok(desktop().setForegroundAttached(taskbar.hwnd));
-  assert.ok(desktop().setForegroundAttached(chart.hwnd));
+  assert.ok(await desktop().setForegroundAttached(taskbar.hwnd));
+  assert.ok(await desktop().setForegroundAttached(chart.hwnd));
+});
+
+test("the handlers of our own window never run inside a change of the foreground", async () => {
+  const own = openOwnWindow("Ours");
+  try {
+    for (const change of [desktop().setForeground, desktop().setForegroundAttached]) {
+      assert.ok(await change(own.hwnd));
+      assert.ok(await change(chart.hwnd));
+    }
+    await until(() => own.activations.length >= 4);
+    assert.deepEqual(new Set(own.activations), new Set(["from the message loop"]));
+  } finally {
+    own.close();
+  }
 });
 
 test("a window is maximised, and restored", async () => {
@@ -51,8 +72,8 @@ test("a window is maximised, and restored", async () => {
   await until(() => desktop().windowRect(chart.hwnd)?.width === 400);
 });
 
-test("windows are reordered without being activated, and the order is read back", () => {
-  desktop().setForeground(taskbar.hwnd);
+test("windows are reordered without being activated, and the order is read back", async () => {
+  await desktop().setForeground(taskbar.hwnd);
   assert.deepEqual(visibleFromTop(), [taskbar.hwnd, chart.hwnd]);
   assert.ok(desktop().placeBelow(chart.hwnd, "-1"));
   assert.deepEqual(visibleFromTop(), [chart.hwnd, taskbar.hwnd]);
@@ -74,7 +95,7 @@ test("a window's styles are read and changed by its handle, and what it shows to
 });
 
 test("keys and mouse are heard wherever they land, and our own keys are told apart", async () => {
-  desktop().setForeground(chart.hwnd);
+  await desktop().setForeground(chart.hwnd);
   const heard: InputEvent[] = [];
   const stop = desktop().hearInput((event) => void heard.push(event));
   try {
@@ -100,7 +121,7 @@ test("keys and mouse are heard wherever they land, and our own keys are told apa
 });
 
 test("a key that someone left pressed is let go", async () => {
-  desktop().setForeground(chart.hwnd);
+  await desktop().setForeground(chart.hwnd);
   person("keydown", "Control_L");
   await until(() => isKeyDown(0x11));
   desktop().releaseHeldInput();

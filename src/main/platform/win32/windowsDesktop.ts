@@ -3,6 +3,7 @@ import type { CredentialStore, Desktop } from "../contract.ts";
 import { emptyDesktop } from "../emptyDesktop.ts";
 import { hearGlobalInput } from "../inputHook.ts";
 import { windowsCredentials } from "./credentials.ts";
+import { foregroundCalls } from "./foregroundThread.ts";
 import { inputCalls } from "./input.ts";
 import { loadKoffi } from "./koffi.ts";
 import { processCalls } from "./processes.ts";
@@ -18,6 +19,7 @@ export function windowsDesktop(): Desktop {
     return {
       available: true,
       ...windowCalls(koffi, (pid) => processes.processExeName(pid)?.toLowerCase() ?? null),
+      ...foregroundCalls,
       ...inputCalls(koffi),
       ...processes,
       ...registryCalls(koffi),
