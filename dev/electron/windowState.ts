@@ -1,5 +1,8 @@
 import { screen } from "./screen.ts";
 
+/** The height of the bar that the desk draws above a window with a frame. */
+export const TITLE_BAR = 30;
+
 /** How a window stands on the screen. What only Windows itself would act on is kept, so that a test can look at it. */
 export interface WindowState {
   title: string;
@@ -15,6 +18,8 @@ export interface WindowState {
   hiddenFromCapture: boolean;
   focusable: boolean;
   transparent: boolean;
+  /** Has a border and a title bar, which lie around its bounds here. */
+  framed: boolean;
 }
 
 export function firstState(options: Electron.BrowserWindowConstructorOptions, title: string): WindowState {
@@ -37,5 +42,6 @@ export function firstState(options: Electron.BrowserWindowConstructorOptions, ti
     hiddenFromCapture: false,
     focusable: options.focusable !== false,
     transparent: options.transparent === true,
+    framed: options.frame !== false,
   };
 }

@@ -1,5 +1,8 @@
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { screen } from "../screen.ts";
+import { TITLE_BAR } from "../windowState.ts";
+
+const CROSS_WIDTH = 40;
 
 /** Clicks on whatever window lies under the point; one that lets clicks through passes it on. */
 export async function pressAt(point: Electron.Point): Promise<void> {
@@ -7,6 +10,11 @@ export async function pressAt(point: Electron.Point): Promise<void> {
   const under = windowAt(point);
   if (!under) return;
   under.window.focus();
+  if (under.at.y < 0) {
+    const { x, width } = under.window.getBounds();
+    if (point.x >= x + width - CROSS_WIDTH) under.window.close();
+    return;
+  }
   const at = { ...under.at, button: "left", clickCount: 1 } as const;
   const { page } = under.window.webContents;
   await page.ask("Input.dispatchMouseEvent", { type: "mouseMoved", ...under.at });
@@ -49,11 +57,12 @@ const KEY_CODES: Record<string, number> = {
   Delete: 46,
 };
 
-/** The window that the mouse reaches at a point of the screen, and where in it that is. */
+/** The window that the mouse reaches at a point of the screen, and where in its page that is: above it on the title bar. */
 function windowAt({ x, y }: Electron.Point): { window: BrowserWindow; at: Electron.Point } | null {
   const window = BrowserWindow.getAllWindows().findLast(({ state }) => {
     const { bounds } = state;
-    const isIn = x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height;
+    const top = bounds.y - (state.framed ? TITLE_BAR : 0);
+    const isIn = x >= bounds.x && x < bounds.x + bounds.width && y >= top && y < bounds.y + bounds.height;
     return isIn && state.visible && !state.minimized && !state.clickThrough;
   });
   if (!window) return null;
