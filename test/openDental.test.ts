@@ -6,7 +6,7 @@ import { testPractice } from "../dev/practice/database/testPractice.ts";
 import { dayFromToday, PATIENTS, VISITS } from "../dev/practice/day.ts";
 import { type Database, openDatabase } from "../src/main/adapters/openDental/connection/database.ts";
 import type { NotePayload, OdontogramPayload } from "../src/shared/writes.ts";
-import { type Program, startProgram } from "./program.ts";
+import { type Program, refusal, startProgram } from "./program.ts";
 
 let login: DatabaseLogin;
 let practice: Database;
@@ -102,8 +102,8 @@ it("the settings window shows the connection without its password, tries another
   await settings.getByText("Database sign-in was refused — check the user and password.").waitFor();
   await settings.getByRole("button", { name: "Forget" }).click();
   await settings.getByText("Not connected.").waitFor();
-  const refused = page.evaluate(() => window.corvaneTarnel.listPatients("open-dental"));
-  await expect(refused).rejects.toThrow("No Open Dental credentials saved.");
+  const refused = await refusal(page, () => window.corvaneTarnel.listPatients("open-dental"));
+  expect(refused).toBe("No Open Dental credentials saved. Open Tarnel → File → Settings to configure.");
 
   const kept = readFileSync(join(program.userData, "settings.json"), "utf8");
   for (const secret of [login.password, "wrong-password"]) expect(program.output + kept).not.toContain(secret);

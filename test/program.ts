@@ -263,6 +263,11 @@ export function openArea(page: Page, name: string): Promise<void> {
   return page.getByRole("tab", { name }).click();
 }
 
+/** The whole message that a call in the page fails with, as the page itself reads it. */
+export function refusal(page: Page, call: () => Promise<unknown>): Promise<string> {
+  return page.evaluate(`(${call})().then(() => "answered", (error) => error.message)`);
+}
+
 export async function crash(page: Page): Promise<void> {
   const line = await page.context().newCDPSession(page);
   const crashed = page.waitForEvent("crash");

@@ -3,16 +3,12 @@ import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
+import { wish } from "../dev/practice/engine/wishes.ts";
 import { startWebApp } from "../dev/practice/webApp/server.ts";
-import { crash, type Program, startProgram } from "./program.ts";
+import { crash, type Program, refusal, startProgram } from "./program.ts";
 
 const settingsOf = (program: Program) => JSON.parse(readFileSync(join(program.userData, "settings.json"), "utf8"));
-
-/** What the page's call fails with, as the page itself reads it. */
-const refusal = (page: Page, call: () => Promise<unknown>) =>
-  page.evaluate(`(${call})().then(() => "answered", (error) => error.message)`);
 
 describe("the agreement", () => {
   it("comes before everything else, and is asked for once", async () => {
@@ -114,6 +110,21 @@ describe("the web app's page", () => {
     await page.getByText("Inside Tarnel").waitFor();
   });
 
+  it("says that it can't be reached when its first load is redirected outside", async () => {
+    const signIn = "http://guests.localhost/sign-in";
+    await using guestNetwork = createServer((_, response) => response.writeHead(302, { location: signIn }).end());
+    await once(guestNetwork.listen(0, "localhost"), "listening");
+    const { port } = guestNetwork.address() as AddressInfo;
+    await using program = await startProgram({ env: { TARNEL_TARGET_URL: `http://localhost:${port}` } });
+    const page = await program.page("main");
+    await page.getByRole("heading", { name: "Corvane can't be reached" }).waitFor();
+
+    const stopped = page.waitForEvent("requestfailed");
+    await page.getByRole("button", { name: "Try again" }).click({ noWaitAfter: true });
+    await stopped;
+    expect((await program.desk()).opened).toEqual([signIn]);
+  });
+
   it("comes back where it was when it crashed, and at a press when it crashed again", async () => {
     await using program = await startProgram();
     const patients = `${program.webApp.origin}/patients`;
@@ -147,6 +158,20 @@ describe("the settings window", () => {
       directDb: { writesAllowed: false },
     });
   });
+});
+
+it("zooming the settings leaves the overlay at its size", async () => {
+  await using program = await startProgram();
+  wish(join(program.home, "engine"), { trouble: "hangs" });
+  const main = await program.page("main");
+  await main.evaluate(() => void window.corvaneTarnel.listPatients("open-dental-cua").catch(() => {}));
+  const overlay = await program.page("overlay");
+  await program.until("the engine", async () => program.leftRunning().some((line) => line.includes("corvane_cua")));
+  await program.order({ menu: "Settings…" });
+  const settings = await program.page("settings");
+  await program.order({ menu: "Zoom In" });
+  await settings.waitForFunction(() => devicePixelRatio > 1);
+  expect(await overlay.evaluate(() => devicePixelRatio)).toBe(1);
 });
 
 describe("a second launch", () => {

@@ -35,7 +35,7 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
   constructor(options: Electron.BrowserWindowConstructorOptions = {}, popup?: OpenedPage) {
     super();
     this.state = firstState(options, app.name);
-    this.webContents = new WebContents(options.webPreferences?.preload, popup);
+    this.webContents = new WebContents(options.webPreferences, popup);
     this.webContents.resize(this.state.bounds);
     if (this.state.transparent) {
       const color = { r: 0, g: 0, b: 0, a: 0 };

@@ -9,11 +9,21 @@ type Item = Pick<Options, "label" | "accelerator" | "click">;
 const ZOOM_STEP = 1.2 ** 0.5;
 
 /** What Electron's own items do, and in which page. */
-const ROLES: Partial<Record<NonNullable<Options["role"]>, { accelerator: string; run(page?: WebContents): void }>> = {
-  quit: { accelerator: "CommandOrControl+Q", run: () => app.quit() },
-  resetZoom: { accelerator: "CommandOrControl+0", run: (page) => zoom(page, () => 1) },
-  zoomIn: { accelerator: "CommandOrControl+Plus", run: (page) => zoom(page, (now) => now * ZOOM_STEP) },
-  zoomOut: { accelerator: "CommandOrControl+-", run: (page) => zoom(page, (now) => now / ZOOM_STEP) },
+const ROLES: Partial<
+  Record<NonNullable<Options["role"]>, { label: string; accelerator: string; run(page?: WebContents): void }>
+> = {
+  quit: { label: "Quit", accelerator: "CommandOrControl+Q", run: () => app.quit() },
+  resetZoom: { label: "Actual Size", accelerator: "CommandOrControl+0", run: (page) => zoom(page, () => 1) },
+  zoomIn: {
+    label: "Zoom In",
+    accelerator: "CommandOrControl+Plus",
+    run: (page) => zoom(page, (now) => now * ZOOM_STEP),
+  },
+  zoomOut: {
+    label: "Zoom Out",
+    accelerator: "CommandOrControl+-",
+    run: (page) => zoom(page, (now) => now / ZOOM_STEP),
+  },
 };
 
 function zoom(page: WebContents | undefined, next: (now: number) => number): void {
@@ -46,7 +56,7 @@ export class Menu {
       const own = role && ROLES[role];
       const click = own && (() => own.run(BrowserWindow.getFocusedWindow()?.webContents));
       return [
-        { accelerator: own?.accelerator, click, ...item },
+        { label: own?.label, accelerator: own?.accelerator, click, ...item },
         ...(Array.isArray(submenu) ? new Menu(submenu).items : []),
       ];
     });

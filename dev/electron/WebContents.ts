@@ -14,12 +14,17 @@ type OpenHandler = Parameters<Electron.WebContents["setWindowOpenHandler"]>[0];
 
 let lastId = 0;
 
+/** Zoom belongs to a host, and so to every window that shows it, unless a page's zoom mode says otherwise. */
+const zoomOfHost = new Map<string, number>();
+const zoomSharers = new Set<WebContents>();
+
 /** The page of one window. */
 export class WebContents
   extends EventEmitter
   implements Like<Electron.WebContents, WebContents, "navigationHistory">, Requester
 {
   readonly id: number;
+  readonly zoomMode: string;
   readonly navigationHistory: PageNavigation;
   /** What decides about the windows that this page wants to open. */
   openHandler: OpenHandler = () => ({ action: "allow" });
@@ -31,12 +36,13 @@ export class WebContents
   targetId = "";
   #messages: PageMessages;
   #size = { width: 0, height: 0 };
-  #zoom = 1;
+  #ownZoom = 1;
   #crashed = false;
   #destroyed = false;
 
-  constructor(pageApi: string | undefined, popup?: OpenedPage) {
+  constructor({ preload: pageApi, zoomMode = "default" }: Electron.WebPreferences = {}, popup?: OpenedPage) {
     super();
+    this.zoomMode = zoomMode;
     lastId += 1;
     this.id = lastId;
     this.page = new Page(popup ? Promise.resolve(popup) : browser().openPage());
@@ -57,6 +63,8 @@ export class WebContents
     const sender = this as unknown as Electron.WebContents;
     this.#messages = new PageMessages(page, sender, pageApi, (input) => this.emit("input", input));
     this.#tellHappenings();
+    if (zoomMode === "default") zoomSharers.add(this);
+    this.on("did-navigate", () => zoomOfHost.size > 0 && this.#fit());
     page.tell("Runtime.runIfWaitingForDebugger");
     app.emit("web-contents-created", preventable({}), this);
   }
@@ -121,12 +129,13 @@ export class WebContents
   }
 
   get zoom(): number {
-    return this.#zoom;
+    return this.zoomMode === "default" ? (zoomOfHost.get(this.#host) ?? 1) : this.#ownZoom;
   }
 
   set zoom(factor: number) {
-    this.#zoom = factor;
-    this.#fit();
+    if (this.zoomMode === "default") zoomOfHost.set(this.#host, factor);
+    if (this.zoomMode === "isolated") this.#ownZoom = factor;
+    for (const page of new Set([this, ...zoomSharers])) page.#fit();
   }
 
   /** The page fills its window. */
@@ -142,6 +151,7 @@ export class WebContents
   markDestroyed(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
+    zoomSharers.delete(this);
     for (const [frame, page] of pageOfFrame) if (page === this) pageOfFrame.delete(frame);
     this.emit("destroyed", preventable({}));
   }
@@ -150,17 +160,21 @@ export class WebContents
     return this.navigationHistory.mayGo(address, frame === this.targetId, redirected);
   }
 
+  get #host(): string {
+    return URL.parse(this.getURL())?.hostname ?? "";
+  }
+
   #fit(): void {
     // A real window gives its page its size.
-    if (haveDisplay && this.#zoom === 1) {
+    if (haveDisplay && this.zoom === 1) {
       this.page.tell("Emulation.clearDeviceMetricsOverride");
       return;
     }
     const { width, height } = this.#size;
     this.page.tell("Emulation.setDeviceMetricsOverride", {
-      width: Math.max(1, Math.round(width / this.#zoom)),
-      height: Math.max(1, Math.round(height / this.#zoom)),
-      deviceScaleFactor: this.#zoom,
+      width: Math.max(1, Math.round(width / this.zoom)),
+      height: Math.max(1, Math.round(height / this.zoom)),
+      deviceScaleFactor: this.zoom,
       mobile: false,
     });
   }

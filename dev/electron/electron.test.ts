@@ -141,6 +141,18 @@ test("the header hook sees every request anew, also after a redirect", async () 
   session.defaultSession.webRequest.onBeforeSendHeaders(null);
 });
 
+test("zoom is shared by the windows of one host, unless a window keeps out of it", async () => {
+  const windows = await Promise.all([
+    openWindow("own://zoom/a"),
+    openWindow("own://zoom/b"),
+    openWindow("own://zoom/c", { zoomMode: "disabled" }),
+    openWindow(origin),
+  ]);
+  Object.assign(windows[0].webContents, { zoom: 2 });
+  const widths = () => Promise.all(windows.map((window) => inPage(window, "innerWidth")));
+  await expect.poll(widths, { timeout: 10_000 }).toEqual([400, 400, 800, 800]);
+});
+
 test("permissions are the handler's to give", async () => {
   session.defaultSession.setPermissionRequestHandler((_page, permission, decide, { requestingUrl }) => {
     decide(permission === "notifications" && requestingUrl.startsWith(foreign));

@@ -36,6 +36,7 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
     log("main-window", `the web app did not load: ${reason}`);
     showOwnPage(window, "unreachable", { to: address });
   });
+  neverStayEmpty(window);
   askBeforeLeaving(window);
   // It comes back where it was; if that ends it again, it takes a pause.
   whenPageCrashes(window, "main-window", (again) => {
@@ -44,6 +45,24 @@ export function createMainWindow(start: "normal" | "minimized" | "maximized" = "
   });
   loadWebApp(window);
   return window;
+}
+
+/** A redirect that the guards stop, such as a guest network's sign-in, fails no load and leaves the window as it was. */
+function neverStayEmpty(window: BrowserWindow): void {
+  const page = window.webContents;
+  let isEmpty = true;
+  page.on("did-navigate", () => {
+    isEmpty = false;
+  });
+  page.on("render-process-gone", () => {
+    isEmpty = true;
+  });
+  page.on("will-redirect", ({ isMainFrame, defaultPrevented }) => {
+    if (!isEmpty || !isMainFrame || !defaultPrevented) return;
+    log("main-window", "the web app did not load: redirected outside");
+    // The load that was stopped must end first.
+    setImmediate(() => window.isDestroyed() || showOwnPage(window, "unreachable", { to: appTargetBase() }));
+  });
 }
 
 /** Shows the web app of the current target from its start page. */

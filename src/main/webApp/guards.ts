@@ -1,7 +1,8 @@
 import { app, type Event, type Session, session, shell, type WebContents } from "electron";
 import { log, messageOf } from "../base/log.ts";
 import { TARNEL_VERSION } from "../base/version.ts";
-import { appTargetBase, isWebAppUrl, originOf } from "./origin.ts";
+import { appTargetBase, belongsInWindow, originOf } from "./origin.ts";
+import { isOwnPage } from "./ownPages.ts";
 
 /** What the web app's page needs of the workstation. Everything else is refused, and other pages get nothing. */
 const WEB_APP_PERMISSIONS = new Set(["media", "notifications", "clipboard-sanitized-write", "fullscreen"]);
@@ -24,18 +25,19 @@ function guardSession(pages: Session): void {
 }
 
 function mayHave(permission: string, address: string): boolean {
-  return WEB_APP_PERMISSIONS.has(permission) && isWebAppUrl(address);
+  return WEB_APP_PERMISSIONS.has(permission) && belongsInWindow(address);
 }
 
 /** Our windows show the web app and our own pages; every other address belongs in the person's browser. */
 function guardNavigation(page: WebContents): void {
-  const keepInside = (event: Event<{ url: string; isMainFrame: boolean }>) => {
+  const keepInside = (event: Event<{ url: string; isMainFrame: boolean }>, redirected: boolean) => {
     if (!event.isMainFrame || isInsideWebApp(event.url)) return;
     event.preventDefault();
-    openOutside(event.url);
+    // The "can't be reached" page tries again and again, and must not open the person's browser each time.
+    if (!(redirected && isOwnPage(page.getURL()))) openOutside(event.url);
   };
-  page.on("will-navigate", keepInside);
-  page.on("will-redirect", keepInside);
+  page.on("will-navigate", (event) => keepInside(event, false));
+  page.on("will-redirect", (event) => keepInside(event, true));
   page.on("will-attach-webview", (event) => event.preventDefault());
   page.setWindowOpenHandler(({ url }) => {
     if (isInsideWebApp(url)) return { action: "allow" };
@@ -46,7 +48,7 @@ function guardNavigation(page: WebContents): void {
 
 /** The web app's addresses, and the pages that it makes itself, such as an invoice to print. */
 function isInsideWebApp(address: string): boolean {
-  return address === "about:blank" || isWebAppUrl(originOf(address) ?? "");
+  return address === "about:blank" || belongsInWindow(originOf(address) ?? "");
 }
 
 /** Only web addresses: anything else could start a program. */

@@ -18,7 +18,7 @@ export function appTargetBase(): string {
   return target === "staging" ? buildSettings.stagingOrigin : buildSettings.productionOrigin;
 }
 
-/** Whether a page at this address is the web app: the one rule for patient data, permissions and navigation. */
+/** Whether a page at this address is the web app: the one rule for patient data. */
 export function isWebAppUrl(address: string): boolean {
   const url = URL.parse(address);
   if (!url) return false;
@@ -29,6 +29,16 @@ export function isWebAppUrl(address: string): boolean {
     (url.hostname === webAppDomain || url.hostname.endsWith(`.${webAppDomain}`)) &&
     !marketingHosts.includes(url.hostname)
   );
+}
+
+/**
+ * Whether our windows show this address and give it the microphone. On a workstation any program may listen on a port of
+ * this computer, so there only the target's own counts.
+ */
+export function belongsInWindow(address: string): boolean {
+  if (!isWebAppUrl(address)) return false;
+  const { hostname, origin } = new URL(address);
+  return !app.isPackaged || !LOOPBACK_HOSTS.has(hostname) || origin === originOf(appTargetBase());
 }
 
 /** The origin of an address as text, or null when it has none. */

@@ -21,6 +21,10 @@ export function ownPageUrl(page: string): string {
   return `${SCHEME}://pages/${page}/index.html`;
 }
 
+export function isOwnPage(address: string): boolean {
+  return address.startsWith(`${SCHEME}://pages/`);
+}
+
 /** Before the desktop shell is ready: our pages have an origin of their own, and are no files to the browser. */
 export function announceOwnPages(): void {
   protocol.registerSchemesAsPrivileged([{ scheme: SCHEME, privileges: { standard: true, secure: true } }]);

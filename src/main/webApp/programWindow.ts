@@ -12,6 +12,7 @@ export function openWindow(role: WindowRole, options: BrowserWindowConstructorOp
   const window = new BrowserWindow({
     ...options,
     webPreferences: {
+      zoomMode: zoomModeOf(role, options),
       ...options.webPreferences,
       preload: pageApiScript(),
       contextIsolation: true,
@@ -21,6 +22,12 @@ export function openWindow(role: WindowRole, options: BrowserWindowConstructorOp
   });
   takeRole(role, window);
   return window;
+}
+
+/** Electron shares zoom among all windows of one host, and our own pages have but one. A card is cut to its page's size. */
+function zoomModeOf(role: WindowRole, { frame }: BrowserWindowConstructorOptions): string {
+  if (frame === false) return "disabled";
+  return role === "main" ? "default" : "isolated";
 }
 
 /** A window that shows one of the program's own pages. */

@@ -10,4 +10,5 @@ byId("crashed").hidden = !crashed;
 
 const retry = () => location.replace(told.get("to") ?? "");
 byId("retry").addEventListener("click", retry);
-setTimeout(retry, crashed ? RETRY_CRASHED_MS : RETRY_OFFLINE_MS);
+// A try that is redirected outside leaves this page where it is.
+setInterval(retry, crashed ? RETRY_CRASHED_MS : RETRY_OFFLINE_MS);

@@ -238,13 +238,14 @@ describe("handing the screen over", () => {
     await expect.poll(() => practice.getForegroundWindow()).toBe(main.handle);
   });
 
-  it.each([{ focus: false }, { reclaim: false }])("leaves the keyboard with the PMS when told %o", (options) => {
+  it.each([{ focus: false }, { reclaim: false }])("leaves the keyboard with the PMS when told %o", async (options) => {
     const main = ownWindow("Corvane");
     electron.focused = main;
     const restore = cedeForegroundToPMS();
     const pms = practice.openWindow({ title: "Open Dental" });
     practice.personFocuses(pms);
     restore(options);
+    await new Promise(setImmediate);
     expect(main.shown).toBe(true);
     expect(practice.getForegroundWindow()).toBe(pms);
   });

@@ -55,10 +55,12 @@ test("the handlers of our own window never run inside a change of the foreground
   const own = openOwnWindow("Ours");
   try {
     for (const change of [desktop().setForeground, desktop().setForegroundAttached]) {
-      assert.ok(await change(own.hwnd));
-      assert.ok(await change(chart.hwnd));
+      for (const { hwnd } of [chart, own]) {
+        const { length } = own.activations;
+        assert.ok(await change(hwnd));
+        await until(() => own.activations.length > length);
+      }
     }
-    await until(() => own.activations.length >= 4);
     assert.deepEqual(new Set(own.activations), new Set(["from the message loop"]));
   } finally {
     own.close();
