@@ -8,6 +8,7 @@ import { leaveSettle, paintSettle, paintSuccess } from "./settle.ts";
 
 export function applyCardState(state: PaintedOverlayState): void {
   if (state.kind === "running" || state.kind === "error") card.classList.remove("settled");
+  card.classList.toggle("incomplete", state.kind === "success" && state.incomplete === true);
   armChime(state);
   if (state.kind !== "question") leaveQuestion();
   if (state.kind !== "settle") leaveSettle();
