@@ -7,7 +7,12 @@ const target = join(root, "build");
 
 const common: BuildOptions = { bundle: true, logLevel: "warning", sourcemap: true, absWorkingDir: root };
 
-/** Builds the program into `build/`: the main process, the page API, and a folder for each page. */
+const PRACTICE_DESKTOP = join(target, "practice/desktop.cjs");
+
+/** Before the program's folder, these make either shell load the practice's desktop first. A packaged build takes none. */
+export const WITH_PRACTICE = ["--require", PRACTICE_DESKTOP];
+
+/** Builds the program into `build/`: the main process, the page API, a folder for each page, and the practice's desktop. */
 export async function buildProgram(): Promise<void> {
   rmSync(target, { recursive: true, force: true });
   await Promise.all([
@@ -31,6 +36,16 @@ export async function buildProgram(): Promise<void> {
       platform: "browser",
       format: "cjs",
       external: ["electron"],
+    }),
+    build({
+      ...common,
+      entryPoints: ["dev/practice/desktop/start.ts"],
+      outfile: PRACTICE_DESKTOP,
+      platform: "node",
+      target: "node24",
+      format: "cjs",
+      packages: "external",
+      define: { "import.meta.url": "__filename" },
     }),
     ...pages().map((page) => build(pageBuild(page))),
   ]);

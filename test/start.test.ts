@@ -1,4 +1,6 @@
+import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
+import { WITH_PRACTICE } from "../dev/build.ts";
 import { startProgram } from "./program.ts";
 
 test("the web app finds the program", async () => {
@@ -7,4 +9,20 @@ test("the web app finds the program", async () => {
   await page.getByText("Inside Tarnel").waitFor();
   expect(await program.quit()).toBe(0);
   expect(program.leftRunning()).toEqual([]);
+});
+
+test("the practice comes with the program, also under a shell that knows nothing of it", async () => {
+  const shell = [
+    process.execPath,
+    "--require",
+    "./dev/electron/register.ts",
+    "--import",
+    "./dev/electron/desk/start.ts",
+  ];
+  await using program = await startProgram({ shell });
+  const page = await program.page("main");
+  const patients = await page.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"));
+  expect(patients.length).toBeGreaterThan(0);
+  // Electron's own binary would have nothing of the stand-in to give it.
+  expect(readFileSync(WITH_PRACTICE.at(-1) ?? "", "utf8")).not.toContain("dev/electron/");
 });

@@ -145,6 +145,18 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
     return this.state.focusable;
   }
 
+  isAlwaysOnTop(): boolean {
+    return this.state.onTop !== null;
+  }
+
+  isContentProtected(): boolean {
+    return this.state.hiddenFromCapture;
+  }
+
+  getTitle(): string {
+    return this.state.title;
+  }
+
   getBounds(): Electron.Rectangle {
     return { ...this.state.bounds };
   }

@@ -1,3 +1,6 @@
+import { mkdirSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
 import type { PracticeWebApp } from "./webApp/server.ts";
 
 /** What a developer's own environment may hold that leads to the real world. */
@@ -17,6 +20,32 @@ export function pointedAt(webApp: PracticeWebApp): NodeJS.ProcessEnv {
   return {
     ...Object.fromEntries(OUTSIDE_VARIABLES.map((name) => [name, undefined])),
     TARNEL_TARGET_URL: webApp.origin,
-    TARNEL_BUILD_SETTINGS: JSON.stringify(webApp.buildSettings),
+    // "Find it for me" would else find the login of a real Open Dental on this computer.
+    TARNEL_BUILD_SETTINGS: JSON.stringify({ openDentalConfigPaths: [], ...webApp.buildSettings }),
+  };
+}
+
+/**
+ * Laid over the developer's environment, this gives Tarnel a home, a temporary folder and an engine of its own, by the
+ * names of every system: it never meets the files of an installed one. Its credentials are the practice desktop's.
+ */
+export function livingIn(home: string, temporary: string): NodeJS.ProcessEnv {
+  // Windows fails to name a person's folders unless they are there.
+  for (const folder of [temporary, join(home, "AppData/Local"), join(home, "AppData/Roaming")]) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+  }
+  const otherPlaces = Object.keys(process.env).filter((name) => /^CORVANE_.*_(DIR|FILE|HOME|PATH)$/.test(name));
+  return {
+    ...Object.fromEntries(otherPlaces.map((name) => [name, undefined])),
+    CORVANE_CUA_HOME: join(home, "engine"),
+    HOME: home,
+    USERPROFILE: home,
+    LOCALAPPDATA: home,
+    APPDATA: join(home, "AppData/Roaming"),
+    TMPDIR: temporary,
+    TEMP: temporary,
+    TMP: temporary,
+    // The key to the person's display stays in their own home.
+    XAUTHORITY: process.env.XAUTHORITY ?? join(homedir(), ".Xauthority"),
   };
 }

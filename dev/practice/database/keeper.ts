@@ -65,7 +65,7 @@ async function ended(child: ChildProcess): Promise<void> {
     lastWords = (lastWords + chunk).slice(-2000);
   });
   const [code] = await once(child, "exit").catch((error) => {
-    throw error.code === "ENOENT" ? new Error("MariaDB is missing: sudo apt-get install -y mariadb-server") : error;
+    throw error.code === "ENOENT" ? new Error("MariaDB is not on the PATH.") : error;
   });
   if (code) throw new Error(`${child.spawnfile} ended with ${code}: ${lastWords}`);
 }

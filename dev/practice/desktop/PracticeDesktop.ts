@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import type { BrowserWindow as ProgramWindow } from "electron";
 import type {
   Desktop,
   InputEvent,
@@ -10,7 +11,6 @@ import type {
 import { credentialsInMemory } from "../../../src/main/platform/emptyDesktop.ts";
 import { hearGlobalInput } from "../../../src/main/platform/inputHook.ts";
 import { nativeHandleString } from "../../../src/main/platform/ownWindow.ts";
-import type { BrowserWindow as ProgramWindow } from "../../electron/BrowserWindow.ts";
 
 const topmost = 0x8;
 const layered = 0x80000;
@@ -92,11 +92,11 @@ export class PracticeDesktop implements Desktop {
 
   /** Shows one of the program's own windows among the others, as Windows does. */
   adopt(window: ProgramWindow, rectOf: () => ScreenRect): void {
-    const { state } = window;
     const hwnd = nativeHandleString(window);
     if (!this.#processes.some(({ pid }) => pid === process.pid))
       this.#processes.push({ pid: process.pid, parentPid: 4, exe: basename(process.execPath) });
-    let otherStyles = state.transparent ? layered : 0;
+    // Electron doesn't tell which windows are transparent: ours are those that stay on top from the start.
+    let otherStyles = window.isAlwaysOnTop() ? layered : 0;
     const seen: PracticeWindow = {
       hwnd,
       pid: process.pid,
@@ -105,22 +105,22 @@ export class PracticeDesktop implements Desktop {
       cloaked: false,
       own: window,
       get title() {
-        return state.title;
+        return window.getTitle();
       },
       get visible() {
-        return state.visible;
+        return window.isVisible() || window.isMinimized();
       },
       get minimised() {
-        return state.minimized;
+        return window.isMinimized();
       },
       get rect() {
         return rectOf();
       },
       get affinity() {
-        return state.hiddenFromCapture ? excludedFromCapture : 0;
+        return window.isContentProtected() ? excludedFromCapture : 0;
       },
       get extendedStyle() {
-        return otherStyles | (state.onTop ? topmost : 0);
+        return otherStyles | (window.isAlwaysOnTop() ? topmost : 0);
       },
       set extendedStyle(style) {
         otherStyles = style & ~topmost;
@@ -288,7 +288,7 @@ export class PracticeDesktop implements Desktop {
   hearInput(listener: (event: InputEvent) => void): () => void {
     const place = (event: InputEvent) => listener(event);
     this.#listeners.add(place);
-    const stopHook = process.env.DISPLAY ? hearGlobalInput(listener) : null;
+    const stopHook = process.env.DISPLAY || process.platform === "win32" ? hearGlobalInput(listener) : null;
     return () => {
       this.#listeners.delete(place);
       stopHook?.();

@@ -20,7 +20,7 @@ test("a program's desktop is worked from another process, and its own windows ar
     desktop().hearInput(({ kind }) => kind === "key" && window.minimize());
     console.log("ready");`,
   );
-  const running = spawn("dev/electron/dist/electron", [program], {
+  const running = spawn("dev/electron/dist/electron", ["--import", resolve("dev/practice/desktop/start.ts"), program], {
     env: { ...process.env, LOCALAPPDATA: folder, TARNEL_PRACTICE_DESKTOP: socket },
     stdio: ["ignore", "pipe", "inherit"],
   });

@@ -1,21 +1,22 @@
 /**
- * Imported before the program starts, this gives it the practice's desktop. With TARNEL_PRACTICE_DESKTOP set to the path
- * of a socket, another process can open windows and act as the person there: see remote.ts.
+ * Loaded before the program starts, this gives it the practice's desktop in place of the real one: its windows, its
+ * processes and its credentials. It runs in Electron itself too, so it may use nothing of the stand-in. With
+ * TARNEL_PRACTICE_DESKTOP set to the path of a socket, another process can open windows and act as the person there: see
+ * remote.ts.
  */
 import { rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { createInterface } from "node:readline";
+import { app, screen } from "electron";
 import { messageOf } from "../../../src/main/base/log.ts";
 import { practiceDesktopKey } from "../../../src/main/platform/desktop.ts";
-import { app } from "../../electron/App.ts";
-import type { BrowserWindow } from "../../electron/BrowserWindow.ts";
-import { screen } from "../../electron/screen.ts";
 import { PracticeDesktop } from "./PracticeDesktop.ts";
 
 const desktop = new PracticeDesktop();
 Object.assign(globalThis, { [practiceDesktopKey]: desktop });
-app.on("browser-window-created", (_event, window: BrowserWindow) =>
-  desktop.adopt(window, () => screen.dipToScreenRect(window, window.getBounds())),
+app.on("browser-window-created", (_event, window) =>
+  // Only on Windows does Electron know the screen's own pixels.
+  desktop.adopt(window, () => screen.dipToScreenRect?.(window, window.getBounds()) ?? window.getBounds()),
 );
 
 desktop.openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });

@@ -18,6 +18,11 @@ const DEFAULTS = {
   /** Relays the engine's model calls for packaged production builds. */
   engineLaneOrigin: "https://engine.corvane.example",
   textMessageOrigin: "https://api.twilio.com",
+  /** Where Open Dental's own installation says how to reach the database. */
+  openDentalConfigPaths: [
+    "C:/Program Files (x86)/Open Dental/FreeDentalConfig.xml",
+    "C:/Program Files/Open Dental/FreeDentalConfig.xml",
+  ],
 
   agreement: {
     version: "2026-12",

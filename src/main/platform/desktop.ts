@@ -22,10 +22,10 @@ export function useDesktop(next: Desktop | null): void {
   standIn = next;
 }
 
-/** Where the practice leaves its desktop before the program starts. Windows never looks there. */
+/** Where the practice leaves its desktop before the program starts. Nothing of the real one is touched then. */
 export const practiceDesktopKey = Symbol.for("corvane.practiceDesktop");
 
 function openDesktop(): Desktop {
-  if (process.platform === "win32") return windowsDesktop();
-  return (globalThis as { [practiceDesktopKey]?: Desktop })[practiceDesktopKey] ?? emptyDesktop;
+  const practice = (globalThis as { [practiceDesktopKey]?: Desktop })[practiceDesktopKey];
+  return practice ?? (process.platform === "win32" ? windowsDesktop() : emptyDesktop);
 }

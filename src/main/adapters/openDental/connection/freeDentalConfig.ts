@@ -1,15 +1,10 @@
 import { readFileSync } from "node:fs";
 import type { DetectedConfig } from "../../../../shared/channels/directDb.ts";
-
-/** Where Open Dental's own installation says how to reach the database. */
-const FREE_DENTAL_CONFIG_PATHS = [
-  "C:/Program Files (x86)/Open Dental/FreeDentalConfig.xml",
-  "C:/Program Files/Open Dental/FreeDentalConfig.xml",
-];
+import { buildSettings } from "../../../base/buildSettings.ts";
 
 const OD_DEFAULT_MYSQL_PORT = 3306;
 
-export function detectOpenDentalConfig(paths = FREE_DENTAL_CONFIG_PATHS): DetectedConfig {
+export function detectOpenDentalConfig(paths = buildSettings.openDentalConfigPaths): DetectedConfig {
   for (const source of paths) {
     const config = readConfig(source);
     if (config) return { found: true, source, config };
