@@ -174,8 +174,9 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
     this.#change({ onTop: flag ? level : null }, "always-on-top-changed");
   }
 
-  setIgnoreMouseEvents(ignore: boolean): void {
+  setIgnoreMouseEvents(ignore: boolean, options?: Electron.IgnoreMouseEventsOptions): void {
     this.state.clickThrough = ignore;
+    this.state.forwardsMoves = ignore && options?.forward === true;
   }
 
   setContentProtection(enable: boolean): void {

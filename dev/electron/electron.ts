@@ -9,6 +9,7 @@
 import { app } from "./App.ts";
 import { BrowserWindow } from "./BrowserWindow.ts";
 import type { Browser } from "./chromium/browser.ts";
+import { clipboard } from "./clipboard.ts";
 import { dialog } from "./dialog.ts";
 import { ipcMain } from "./ipcMain.ts";
 import { Menu } from "./Menu.ts";
@@ -34,6 +35,7 @@ app.once("started", (browser: Browser) => {
 export {
   app,
   BrowserWindow,
+  clipboard,
   crashReporter,
   dialog,
   ipcMain,

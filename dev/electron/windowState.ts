@@ -14,6 +14,8 @@ export interface WindowState {
   /** The level, or null while the window isn't kept on top. */
   onTop: string | null;
   clickThrough: boolean;
+  /** Its page hears the pointer move, though clicks go through. */
+  forwardsMoves: boolean;
   /** Left out of screen captures. */
   hiddenFromCapture: boolean;
   focusable: boolean;
@@ -39,6 +41,7 @@ export function firstState(options: Electron.BrowserWindowConstructorOptions, ti
     maximized: false,
     onTop: options.alwaysOnTop ? "floating" : null,
     clickThrough: false,
+    forwardsMoves: false,
     hiddenFromCapture: false,
     focusable: options.focusable !== false,
     transparent: options.transparent === true,

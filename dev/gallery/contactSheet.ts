@@ -4,6 +4,7 @@ import type { Browser } from "playwright-core";
 import type { OverlayChrome } from "../../src/shared/overlayState.ts";
 import { grounds } from "./grounds.ts";
 import { openOverlay, startBrowser } from "./openOverlay.ts";
+import { liveCallScenes, openSideCard, type SideCardScenes, snippetScenes } from "./sideCards.ts";
 import { progressFor, recordedStates } from "./states.ts";
 
 const target = join(import.meta.dirname, "../../build/contact-sheet");
@@ -30,23 +31,50 @@ try {
   rmSync(target, { recursive: true, force: true });
   mkdirSync(target, { recursive: true });
   for (const sheet of sheets) if (wanted.length === 0 || wanted.includes(sheet.name)) await makeSheet(browser, sheet);
+  for (const card of [liveCallScenes, snippetScenes]) {
+    if (wanted.length === 0 || wanted.includes(card.page)) await makeSideSheet(browser, card);
+  }
 } finally {
   await browser.close();
 }
 console.log(`Contact sheets: ${target}`);
 
-/** Every state over both grounds, in pictures of a few rows. */
-async function makeSheet(browser: Browser, sheet: Sheet): Promise<void> {
+function makeSheet(browser: Browser, sheet: Sheet): Promise<void> {
   const names = Object.entries(recordedStates())
     .filter(([, state]) => sheet.chrome === "agent" || state.kind !== "recording")
     .map(([name]) => name);
+  return layOut(browser, sheet, names, sheet.chrome === "card" ? 3 : 2, (name) => photograph(browser, sheet, name));
+}
+
+function makeSideSheet(browser: Browser, card: SideCardScenes): Promise<void> {
+  return layOut(
+    browser,
+    { name: card.page, width: card.width, scale: 1 },
+    Object.keys(card.scenes),
+    2,
+    async (name) => {
+      const { page } = await openSideCard(browser, card, name);
+      return page.screenshot({ omitBackground: true }).finally(() => page.context().close());
+    },
+  );
+}
+
+/** Every state over both grounds, in pictures of a few rows. */
+async function layOut(
+  browser: Browser,
+  sheet: Pick<Sheet, "name" | "width" | "scale">,
+  names: string[],
+  perPicture: number,
+  pictureOf: (name: string) => Promise<Buffer>,
+): Promise<void> {
   const page = await browser.newPage({
     viewport: { width: sheet.width * 2 + 24, height: 600 },
     deviceScaleFactor: sheet.scale,
   });
-  const perPicture = sheet.chrome === "card" ? 3 : 2;
   for (let first = 0; first < names.length; first += perPicture) {
-    const rows = names.slice(first, first + perPicture).map((name) => makeRow(browser, sheet, name));
+    const rows = names
+      .slice(first, first + perPicture)
+      .map(async (name) => makeRow(name, await pictureOf(name), sheet.width));
     await page.setContent(`<style>
       body { margin: 8px; font: 600 14px sans-serif; background: #999 }
       section { display: flex; gap: 8px } div { line-height: 0 } h2 { font-size: 14px; margin: 8px 0 4px }
@@ -57,9 +85,8 @@ async function makeSheet(browser: Browser, sheet: Sheet): Promise<void> {
   await page.close();
 }
 
-async function makeRow(browser: Browser, sheet: Sheet, name: string): Promise<string> {
-  const picture = await photograph(browser, sheet, name);
-  const overlay = `<img src="data:image/png;base64,${picture.toString("base64")}" width="${sheet.width}">`;
+function makeRow(name: string, picture: Buffer, width: number): string {
+  const overlay = `<img src="data:image/png;base64,${picture.toString("base64")}" width="${width}">`;
   const over = (ground: string) => `<div style="background: center / cover url('${ground}')">${overlay}</div>`;
   return `<h2>${name}</h2><section>${over(grounds.light)}${over(grounds.dark)}</section>`;
 }

@@ -5,6 +5,7 @@ import { killEveryEngineChild } from "./engine/process/children.ts";
 import { scheduleEngineWarmup, stopEngineWarmup } from "./engine/warmup/engineWarmup.ts";
 import { handleAdapterRequests } from "./ipc/adapters.ts";
 import { handleAutomationRequests } from "./ipc/automation.ts";
+import { handleCardRequests } from "./ipc/cards.ts";
 import { handleDirectDbRequests } from "./ipc/directDb.ts";
 import { handleProgramRequests } from "./ipc/program.ts";
 import { handleWatchtowerRequests } from "./ipc/watchtower.ts";
@@ -57,6 +58,7 @@ function start(): void {
     handleAdapterRequests();
     handleDirectDbRequests();
     handleAutomationRequests();
+    handleCardRequests();
     handleWatchtowerRequests();
     setApplicationMenu();
     guardPages();

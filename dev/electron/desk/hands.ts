@@ -4,11 +4,32 @@ import { TITLE_BAR } from "../windowState.ts";
 
 const CROSS_WIDTH = 40;
 
-/** Clicks on whatever window lies under the point; one that lets clicks through passes it on. */
-export async function pressAt(point: Electron.Point): Promise<void> {
+/** Moves the pointer. A window that lets clicks through hears of it if it asked to, and may take the mouse now. */
+export async function moveTo(point: Electron.Point): Promise<void> {
   screen.cursor = point;
+  const under = windowsAt(point);
+  const reached = under.findIndex(({ window }) => !window.state.clickThrough);
+  for (const [index, { window, at }] of under.entries()) {
+    if (index !== reached && !window.state.forwardsMoves) continue;
+    const { page } = window.webContents;
+    // What the page has told the program of the move is there before its next answer.
+    await page
+      .ask("Input.dispatchMouseEvent", { type: "mouseMoved", ...at })
+      .then(() => page.ask("Runtime.evaluate", { expression: "0" }))
+      .catch(() => {});
+    if (index === reached) return;
+  }
+}
+
+/** Moves there, and clicks on whatever window lies under the point; one that lets clicks through passes it on. */
+export async function pressAt(point: Electron.Point): Promise<void> {
+  await moveTo(point);
   const under = windowAt(point);
-  if (!under) return;
+  if (!under) {
+    // Another program gets the click, and the keyboard with it.
+    BrowserWindow.getFocusedWindow()?.blur();
+    return;
+  }
   under.window.focus();
   if (under.at.y < 0) {
     const { x, width } = under.window.getBounds();
@@ -17,9 +38,11 @@ export async function pressAt(point: Electron.Point): Promise<void> {
   }
   const at = { ...under.at, button: "left", clickCount: 1 } as const;
   const { page } = under.window.webContents;
-  await page.ask("Input.dispatchMouseEvent", { type: "mouseMoved", ...under.at });
   await page.ask("Input.dispatchMouseEvent", { type: "mousePressed", ...at });
-  await page.ask("Input.dispatchMouseEvent", { type: "mouseReleased", ...at });
+  await page.ask("Input.dispatchMouseEvent", { type: "mouseReleased", ...at }).catch((error) => {
+    // The click may have closed its own window.
+    if (!under.window.isDestroyed()) throw error;
+  });
 }
 
 /** Turns the mouse's wheel there. */
@@ -57,16 +80,27 @@ const KEY_CODES: Record<string, number> = {
   Delete: 46,
 };
 
-/** The window that the mouse reaches at a point of the screen, and where in its page that is: above it on the title bar. */
-function windowAt({ x, y }: Electron.Point): { window: BrowserWindow; at: Electron.Point } | null {
-  const window = BrowserWindow.getAllWindows().findLast(({ state }) => {
-    const { bounds } = state;
-    const top = bounds.y - (state.framed ? TITLE_BAR : 0);
-    const isIn = x >= bounds.x && x < bounds.x + bounds.width && y >= top && y < bounds.y + bounds.height;
-    return isIn && state.visible && !state.minimized && !state.clickThrough;
-  });
-  if (!window) return null;
-  const { bounds } = window.state;
-  const { zoom } = window.webContents;
-  return { window, at: { x: (x - bounds.x) / zoom, y: (y - bounds.y) / zoom } };
+/** A window at a point of the screen, and where in its page that is: above it on the title bar. */
+interface Under {
+  window: BrowserWindow;
+  at: Electron.Point;
+}
+
+/** The one that a click reaches. */
+function windowAt(point: Electron.Point): Under | undefined {
+  return windowsAt(point).find(({ window }) => !window.state.clickThrough);
+}
+
+/** From the front to the back. */
+function windowsAt({ x, y }: Electron.Point): Under[] {
+  return BrowserWindow.getAllWindows()
+    .toReversed()
+    .flatMap((window) => {
+      const { bounds, framed } = window.state;
+      const top = bounds.y - (framed ? TITLE_BAR : 0);
+      const isIn = x >= bounds.x && x < bounds.x + bounds.width && y >= top && y < bounds.y + bounds.height;
+      if (!isIn || !window.isVisible()) return [];
+      const { zoom } = window.webContents;
+      return { window, at: { x: (x - bounds.x) / zoom, y: (y - bounds.y) / zoom } };
+    });
 }

@@ -5,7 +5,7 @@ import { Menu } from "../Menu.ts";
 import { type DisplayFacts, screen } from "../screen.ts";
 import { opened } from "../shell.ts";
 import type { WindowState } from "../windowState.ts";
-import { pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
+import { moveTo, pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
 
 export interface WindowOnDesk extends WindowState {
   name: string;
@@ -28,6 +28,8 @@ export interface Orders {
   answer?: string;
   /** Picks the menu item with this label. */
   menu?: string;
+  /** Moves the pointer to this point of the screen. */
+  move?: Electron.Point;
   /** Clicks at this point of the screen. */
   press?: Electron.Point;
   scroll?: Scroll;
@@ -51,10 +53,21 @@ export function deskState(): DeskState {
 }
 
 /** Throws with a sentence for whoever gave an order that can't be followed. */
-export async function follow({ answer, menu, press, scroll, key, displays, close, endSession }: Orders): Promise<void> {
+export async function follow({
+  answer,
+  menu,
+  move,
+  press,
+  scroll,
+  key,
+  displays,
+  close,
+  endSession,
+}: Orders): Promise<void> {
   if (displays) screen.arrange(displays);
   if (answer !== undefined) answerBox(answer);
   if (menu !== undefined && !Menu.pick(({ label }) => label === menu)) throw new Error(`The menu has no "${menu}".`);
+  if (move) await moveTo(move);
   if (press) await pressAt(press);
   if (scroll) await scrollAt(scroll);
   if (key) await pressKey(key);

@@ -16,3 +16,17 @@ export function every(ms: number, call: () => void): () => void {
   const timer = setInterval(call, ms).unref();
   return () => clearInterval(timer);
 }
+
+/** A timer that is set for longer fires at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/** Calls at that time, however far off, and never before this turn has ended; answers how to call it off. */
+export function at(timeMs: number, call: () => void): () => void {
+  let timer: NodeJS.Timeout;
+  const wait = () => {
+    const left = Math.max(0, timeMs - Date.now());
+    timer = left > LONGEST_TIMER_MS ? setTimeout(wait, LONGEST_TIMER_MS) : setTimeout(call, left);
+  };
+  wait();
+  return () => clearTimeout(timer);
+}

@@ -1,18 +1,20 @@
-import { IPC } from "../../shared/channels/index.ts";
+import type { WebContents } from "electron";
 import { cancelAutomationByUser } from "../overlay/activity/cancelAutomation.ts";
-import { sendScribeLevel } from "../overlay/paint.ts";
+import { endLiveCallDrag, setLiveCallMouseInteractive, startLiveCallDrag } from "../overlay/side/liveCall.ts";
+import { endSnippetDrag, setSnippetMouseInteractive, startSnippetDrag } from "../overlay/side/snippet.ts";
 import { presses } from "../overlay/waits/presses.ts";
 import { requestTeach } from "../overlay/waits/teach.ts";
 import { endOverlayDrag, setOverlayGrow, startOverlayDrag } from "../overlay/window/cardMoves.ts";
 import { setOverlayMouseInteractive } from "../overlay/window/clickThrough.ts";
 import { setOverlayTextEntry } from "../overlay/window/keyboard.ts";
 import { noteOverlayPainted } from "../overlay/window/reveal.ts";
-import { handle, listen } from "./handle.ts";
+import { roleOf } from "../webApp/windows.ts";
+import { did, handle } from "./handle.ts";
 
 export function handleAutomationRequests(): void {
   handle({
     CANCEL_AUTOMATION: cancelAutomationByUser,
-    ANSWER_AUTOMATION: ({ choice }) => did(presses.emit("answer", choice)),
+    ANSWER_AUTOMATION: ({ choice }, page) => did(presses.emit("answer", choice, roleOf(page) === "overlay")),
     RETRY_AUTOMATION: () => did(presses.emit("retry")),
     DISMISS_AUTOMATION: () => did(presses.emit("dismiss")),
     FINISH_AUTOMATION: () => did(presses.emit("finish")),
@@ -23,19 +25,25 @@ export function handleAutomationRequests(): void {
     AUTOMATION_REQUEST_TEACH: requestTeach,
 
     OVERLAY_PAINTED: (_, page) => did(noteOverlayPainted(page)),
-    SET_OVERLAY_MOUSE_INTERACTIVE: ({ interactive }) => did(setOverlayMouseInteractive(interactive)),
+    SET_OVERLAY_MOUSE_INTERACTIVE: ({ interactive }, page) => did(cardOf(page).hover(interactive)),
     OVERLAY_TEXT_ENTRY: ({ active, focus }) => ({
       ok: true,
       focused: setOverlayTextEntry({ active: active === true, focus: focus === true }),
     }),
     SET_OVERLAY_GROW: ({ extraPx }) => did(setOverlayGrow(extraPx)),
-    START_OVERLAY_DRAG: () => did(startOverlayDrag()),
-    END_OVERLAY_DRAG: () => did(endOverlayDrag()),
+    START_OVERLAY_DRAG: (_, page) => did(cardOf(page).startDrag()),
+    END_OVERLAY_DRAG: (_, page) => did(cardOf(page).endDrag()),
   });
-  listen(IPC.SCRIBE_HUD_LEVEL, sendScribeLevel);
 }
 
-/** The page asks for no more than to be heard. */
-function did(_done: unknown): { ok: true } {
-  return { ok: true };
+/** The pages of three windows tell of the pointer on the same channels, each for its own window. */
+function cardOf(page: WebContents) {
+  switch (roleOf(page)) {
+    case "live-call":
+      return { hover: setLiveCallMouseInteractive, startDrag: startLiveCallDrag, endDrag: endLiveCallDrag };
+    case "snippet":
+      return { hover: setSnippetMouseInteractive, startDrag: startSnippetDrag, endDrag: endSnippetDrag };
+    default:
+      return { hover: setOverlayMouseInteractive, startDrag: startOverlayDrag, endDrag: endOverlayDrag };
+  }
 }

@@ -42,6 +42,11 @@ export function listen<S extends z.ZodType>(
   });
 }
 
+/** The answer to a page that asks for no more than to be heard. */
+export function did(_done: unknown): { ok: true } {
+  return { ok: true };
+}
+
 function assertTrustedSender({ name, callers }: RequestChannel, event: IpcMainInvokeEvent): void {
   if (mayCall(callers, event)) return;
   if (typeof callers.refusal === "string") throw new Error(callers.refusal);

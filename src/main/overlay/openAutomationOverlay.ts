@@ -3,6 +3,8 @@ import { getSettings } from "../base/settings.ts";
 import { nextOverlayGeneration, overlay } from "./current.ts";
 import { takeOverlayWindow } from "./overlayWindow.ts";
 import { createOwnerHandle, type OverlayHandle } from "./ownerHandle.ts";
+import { isLiveCallOverlayActive } from "./side/liveCall.ts";
+import { liveCallProxyHandle } from "./side/liveCallProxy.ts";
 
 export interface OverlayOpenOptions {
   /** False for whoever shows no run at work: the overlay is then a card, without a progress line. */
@@ -15,10 +17,12 @@ export interface OverlayOpenOptions {
 
 /**
  * Opens the overlay, or takes it over from whoever has it: the waits of the earlier owner end, and what it paints counts
- * no more.
+ * no more. During a phone call the overlay stays as it is, and the handle paints on the call's card.
  */
 export function openAutomationOverlay(firstStep?: OverlayStep, options: OverlayOpenOptions = {}): OverlayHandle {
   const { cursorRing = true } = options;
+  const proxy = isLiveCallOverlayActive() ? liveCallProxyHandle(firstStep) : null;
+  if (proxy) return proxy;
   nextOverlayGeneration();
   overlay.chrome = chooseChrome(cursorRing, options);
   const handle = createOwnerHandle(takeOverlayWindow(), { progressLine: cursorRing });

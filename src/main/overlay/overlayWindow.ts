@@ -14,6 +14,7 @@ import { OVERLAY_TOP_LEVEL, stopGuardingPlace } from "./window/aboveTaskbar.ts";
 import { chromeBounds, setWindowBounds } from "./window/bounds.ts";
 import { endOverlayDrag, forgetOverlayGrow } from "./window/cardMoves.ts";
 import { takeKeyboardBack } from "./window/keyboard.ts";
+import { OVER_SCREEN } from "./window/overScreen.ts";
 import { armReveal, dropReveal, overlayRevealPending } from "./window/reveal.ts";
 import { showOverlayWindow } from "./window/show.ts";
 
@@ -41,20 +42,9 @@ function takeOver(window: BrowserWindow): void {
 function createWindow(): BrowserWindow {
   const bounds = chromeBounds(overlay.chrome);
   const window = openOwnPage("overlay", "overlay", {
+    ...OVER_SCREEN,
     ...bounds,
     title: "Corvane — Automation in progress",
-    show: false,
-    frame: false,
-    transparent: true,
-    backgroundColor: "#00000000",
-    alwaysOnTop: true,
-    skipTaskbar: true,
-    resizable: false,
-    minimizable: false,
-    maximizable: false,
-    fullscreenable: false,
-    focusable: false,
-    webPreferences: { backgroundThrottling: false },
   });
   window.setContentProtection(true);
   window.setAlwaysOnTop(true, OVERLAY_TOP_LEVEL);
@@ -107,4 +97,5 @@ function forgetClosed(window: BrowserWindow): void {
   forgetPage();
   // Nobody can press anything on it any more.
   presses.emit("dismiss");
+  presses.emit("closed");
 }

@@ -19,6 +19,8 @@ import { awaitSettleVerdict, type SettleVerdict } from "./waits/settle.ts";
 /** What an owner of the overlay can do with it. Once somebody else has opened it, the owner is superseded. */
 export interface OverlayHandle {
   readonly window: BrowserWindow;
+  /** False once it is superseded. Ask this, not the generation: a run on a call's card has none. */
+  isOwner(): boolean;
   /** Paints, and calls off a pending leave. */
   setState(state: OverlayState): void;
   /** Lets the page fade out and closes the window after that; false for a superseded owner. */
@@ -66,6 +68,7 @@ export function createOwnerHandle(shared: SharedWindow, { progressLine }: { prog
     get window() {
       return shared.window;
     },
+    isOwner: owns,
     setState(state) {
       stay();
       paints.paint(state);

@@ -1,4 +1,4 @@
-import type { BrowserWindow } from "electron";
+import type { BrowserWindow, WebContents } from "electron";
 import { log } from "../base/log.ts";
 
 const CRASHED_AGAIN_MS = 60_000;
@@ -22,4 +22,10 @@ export function whenPageCrashes(window: BrowserWindow, logTag: string, revive: (
       if (!window.isDestroyed()) revive(again);
     });
   });
+}
+
+/** Tells whenever what a page has said holds no more: it is closed, has crashed, or shows another document. */
+export function whenDocumentGoes(page: WebContents, gone: () => void): () => void {
+  page.on("destroyed", gone).on("render-process-gone", gone).on("did-navigate", gone);
+  return () => page.off("destroyed", gone).off("render-process-gone", gone).off("did-navigate", gone);
 }

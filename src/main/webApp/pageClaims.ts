@@ -1,5 +1,6 @@
 import type { WebContents } from "electron";
 import { dropBusyClaim, isPageBusy } from "./busyClaims.ts";
+import { whenDocumentGoes } from "./crashedPage.ts";
 import { dropRecordingClaim, isRendererRecording, isSenderRecording, STALE_MS } from "./recordingClaims.ts";
 
 const watched = new WeakSet<WebContents>();
@@ -16,13 +17,10 @@ export function trackRecordingSender(page: WebContents): number {
   const { id } = page;
   if (!watched.has(page)) {
     watched.add(page);
-    const release = () => {
+    whenDocumentGoes(page, () => {
       dropRecordingClaim(id);
       dropBusyClaim(id);
-    };
-    page.once("destroyed", release);
-    page.on("render-process-gone", release);
-    page.on("did-navigate", release);
+    });
   }
   return id;
 }

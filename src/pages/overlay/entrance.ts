@@ -1,5 +1,5 @@
-import { root } from "./dom.ts";
-import { tarnel, tell } from "./tarnel.ts";
+import { root } from "../shared/dom.ts";
+import { tarnel, tell } from "../shared/tarnel.ts";
 
 let painted = false;
 

@@ -1,3 +1,4 @@
+import { tarnel } from "../shared/tarnel.ts";
 import { applyCardState } from "./card/card.ts";
 import { applyChromeState } from "./chrome/agentChrome.ts";
 import { setScribeLevel } from "./chrome/scribeMeter.ts";
@@ -5,7 +6,6 @@ import { paintWhole, watchWindow } from "./entrance.ts";
 import { releaseWhatIsGone, watchPointer } from "./pointer.ts";
 import { holdLineAfter, paintProgress } from "./progress/progressLine.ts";
 import { readState } from "./readState.ts";
-import { tarnel } from "./tarnel.ts";
 
 watchWindow();
 watchPointer();

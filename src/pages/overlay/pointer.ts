@@ -1,8 +1,9 @@
+import { isOver, startDrag } from "../shared/cardPointer.ts";
+import { root } from "../shared/dom.ts";
 import { byId } from "../shared/page.ts";
+import { tarnel, tell } from "../shared/tarnel.ts";
 import { card } from "./card/panes.ts";
 import { isOverIslandButton } from "./chrome/island.ts";
-import { root } from "./dom.ts";
-import { tarnel, tell } from "./tarnel.ts";
 
 const islandButton = byId("island-cancel");
 
@@ -20,7 +21,9 @@ export function watchPointer(): void {
     setHovered(isOverOwnControls());
   });
   window.addEventListener("blur", () => setHovered(false));
-  card.addEventListener("pointerdown", startDrag);
+  card.addEventListener("pointerdown", (event) => {
+    if (!isAgentMode()) startDrag(card, event, "button, input, #steps-wrap");
+  });
 }
 
 /**
@@ -35,8 +38,7 @@ function isOverOwnControls(): boolean {
   const { x, y } = pointer;
   if (isAgentMode() && isOverIslandButton(x, y)) return true;
   if (isAgentMode() && root.dataset.hud !== "on") return false;
-  const box = card.getBoundingClientRect();
-  return x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
+  return isOver(card, pointer);
 }
 
 function setHovered(hovered: boolean): void {
@@ -47,22 +49,4 @@ function setHovered(hovered: boolean): void {
 
 function isAgentMode(): boolean {
   return root.classList.contains("agent-mode");
-}
-
-function startDrag(event: PointerEvent): void {
-  const onControl = event.target instanceof Element && event.target.closest("button, input, #steps-wrap");
-  if (event.button !== 0 || isAgentMode() || onControl) return;
-  event.preventDefault();
-  card.setPointerCapture(event.pointerId);
-  card.classList.add("dragging");
-  tell(tarnel.startOverlayDrag?.());
-
-  const drag = new AbortController();
-  const end = () => {
-    drag.abort();
-    card.classList.remove("dragging");
-    tell(tarnel.endOverlayDrag?.());
-  };
-  card.addEventListener("lostpointercapture", end, { signal: drag.signal });
-  window.addEventListener("blur", end, { signal: drag.signal });
 }

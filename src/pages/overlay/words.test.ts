@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { clipText, clockText, countdownText, tidyEllipsis } from "./words.ts";
+import { clockText } from "../shared/clockText.ts";
+import { clipText, countdownText, tidyEllipsis } from "./words.ts";
 
 test("dots become one ellipsis, which never opens or ends a line", () => {
   expect(tidyEllipsis("...wait.. what....")).toBe("wait… what");

@@ -1,15 +1,9 @@
+import { clockText } from "../shared/clockText.ts";
+
 /** The time left as "1:58". */
 export function countdownText(untilMs: number, nowMs: number): string {
   const left = Math.max(0, Math.ceil((untilMs - nowMs) / 1000));
   return clockText(Number.isFinite(left) ? left : 0);
-}
-
-/** Minutes and seconds, with hours before them from one hour on where they are asked for. */
-export function clockText(seconds: number, withHours = false): string {
-  const two = (value: number) => String(value).padStart(2, "0");
-  const minutes = Math.floor(seconds / 60);
-  if (withHours && minutes >= 60) return `${Math.floor(minutes / 60)}:${two(minutes % 60)}:${two(seconds % 60)}`;
-  return `${minutes}:${two(seconds % 60)}`;
 }
 
 /** One ellipsis for a run of dots, and none at the ends. Blanks at the very ends stay. */

@@ -179,6 +179,12 @@ export interface ApprovalAsk extends ToolApproval {
   onScreen?: true;
 }
 
+export interface ApprovalDecision {
+  approved: boolean;
+  scope?: ApprovalScope;
+  grantedBy?: string;
+}
+
 export interface ApprovedKind {
   kind: ChangeKind;
   grantedAt: string;

@@ -40,7 +40,7 @@ export const automationChannels = {
   OVERLAY_TEXT_ENTRY: request("tarnel:automation:textEntry", overlay)
     .takes(z.object({ active: z.unknown(), focus: z.unknown() }))
     .gives<{ ok: true; focused: boolean } | { ok: false }>(),
-  SET_OVERLAY_GROW: request("tarnel:automation:setGrow", sideWindows)
+  SET_OVERLAY_GROW: request("tarnel:automation:setGrow", overlay)
     .takes(z.object({ extraPx: z.unknown().transform((px) => (Number.isFinite(Number(px)) ? Number(px) : 0)) }))
     .gives<Ok>(),
   START_OVERLAY_DRAG: request("tarnel:automation:startDrag", sideWindows).gives<Ok>(),
@@ -167,6 +167,11 @@ export type LiveCallCua =
   | { kind: "done"; title: string; detail?: string }
   | { kind: "error"; detail: string };
 
+export interface LiveCallCardState {
+  view: LiveCallView;
+  cua: LiveCallCua | null;
+}
+
 const liveCall = { ...only("live-call"), refusal: "Refused takeOverLiveCall: caller is not the live-call overlay" };
 const snippet = only("snippet");
 
@@ -176,7 +181,7 @@ export const sideCardChannels = {
     .takes(z.object({ view: liveCallView }))
     .gives<Ok>(),
   TAKE_OVER_LIVE_CALL: request("tarnel:liveCall:takeOver", liveCall).gives<Ok>(),
-  EVENT_LIVE_CALL_STATE: event<{ view: LiveCallView; cua: LiveCallCua | null }>()("tarnel:liveCall:state"),
+  EVENT_LIVE_CALL_STATE: event<LiveCallCardState>()("tarnel:liveCall:state"),
   EVENT_LIVE_CALL_TAKEOVER: event<{ callId: string }>()("tarnel:event:liveCallTakeOver"),
 
   EVENT_SHOW_SNIPPET: event<{ snippet: string }>()("event:show-snippet"),

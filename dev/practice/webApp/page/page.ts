@@ -1,6 +1,8 @@
 // The clinic's web app in small: it uses the page API as the real one does.
 import { byId } from "../../../../src/pages/shared/page.ts";
 import { showAreas } from "./Area.ts";
+import { phoneCall } from "./areas/phoneCall.ts";
+import { recording } from "./areas/recording.ts";
 import { today } from "./areas/today.ts";
 import { note, say, tarnel } from "./parts.ts";
 import { offerSoftware } from "./software.ts";
@@ -17,7 +19,7 @@ if (tarnel) {
 
     Tasks: [],
 
-    Visit: [],
+    Visit: [phoneCall, recording],
 
     Ask: [],
 

@@ -9,7 +9,6 @@ import type { PaneText } from "../../engine/rows/schedulePanes.ts";
 import type { CuaRunOptions } from "../../engine/run/command.ts";
 import { createPauseControl } from "../../engine/run/pauseControl.ts";
 import { startUserActivityMonitor, type UserActivityMonitor } from "../../overlay/activity/activityMonitor.ts";
-import { currentOverlayGeneration } from "../../overlay/current.ts";
 import { openAutomationOverlay } from "../../overlay/openAutomationOverlay.ts";
 import type { OverlayHandle } from "../../overlay/ownerHandle.ts";
 import type { UserResponse } from "../../overlay/waits/answers.ts";
@@ -78,7 +77,6 @@ async function lendScreen<T>(
   work: (screen: PmsScreen) => Promise<T>,
 ): Promise<T> {
   const overlay = openAutomationOverlay();
-  const generation = currentOverlayGeneration();
   const restoreWindows = cedeForegroundToPMS();
   const pause = createPauseControl(pauseLabel);
   let hwnd: WindowHandle | null = null;
@@ -93,7 +91,7 @@ async function lendScreen<T>(
   };
   const showEnd = (state: OverlayState) => {
     endSteps();
-    const isOurs = generation === currentOverlayGeneration();
+    const isOurs = overlay.isOwner();
     if (isOurs) overlay.setState(state);
     return isOurs;
   };

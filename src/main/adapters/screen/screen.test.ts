@@ -35,7 +35,6 @@ vi.mock("electron", () => ({
 vi.mock("node:timers/promises", () => ({ setTimeout: async (ms: number) => ms >= 1000 && overlay.read }));
 vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../../webApp/broadcast.ts", () => ({ broadcast: vi.fn() }));
-vi.mock("../../overlay/current.ts", () => ({ currentOverlayGeneration: () => overlay.generation }));
 vi.mock("../../overlay/waits/corrections.ts", () => ({ correctionLadderOwnsOverlay: () => false }));
 vi.mock("../../overlay/openAutomationOverlay.ts", () => ({
   openAutomationOverlay() {
@@ -46,6 +45,7 @@ vi.mock("../../overlay/openAutomationOverlay.ts", () => ({
     return {
       window: { isDestroyed: () => false },
       setState: (state: unknown) => overlay.painted.push(state),
+      isOwner: () => generation === overlay.generation,
       endRun: () => {},
       destroyIfOwner() {
         if (generation !== overlay.generation) return false;

@@ -3,6 +3,7 @@ import { parseThinkingDelta } from "../../engine/output/watchLines.ts";
 import type { RunWatch, ScreenRun } from "../../engine/ports.ts";
 import { liveOverlayWindow, overlayIsAgentChrome } from "../current.ts";
 import { progressLineNow } from "../progress.ts";
+import { isLiveCallOverlayActive } from "../side/liveCall.ts";
 import { flushHudMotionToRun } from "./consoleLines.ts";
 import { closeRunJournal, flushHudPendingToRun, openRunJournal } from "./hudTrace.ts";
 
@@ -37,6 +38,8 @@ function hudLaneDecision() {
         ? "no-progress-hud"
         : phase === "ended"
           ? "run-ended"
-          : null;
+          : isLiveCallOverlayActive()
+            ? "live-call"
+            : null;
   return { open: closed === null, reason: closed ?? "agent-chrome", phase };
 }

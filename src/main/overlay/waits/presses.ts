@@ -6,6 +6,8 @@ export const presses = new EventEmitter<{
   dismiss: [];
   finish: [];
   cancel: [];
-  answer: [choice: string];
+  answer: [choice: string, pressedOnOverlay?: boolean];
   verdict: [verdict: "approved" | "refine" | "dismissed"];
+  /** The window is gone, and no other has taken its place. */
+  closed: [];
 }>().setMaxListeners(0);

@@ -1,10 +1,8 @@
-import { screen } from "electron";
-import { every } from "../../base/timing.ts";
 import { liveOverlayWindow, overlay } from "../current.ts";
 import { OVERLAY_HEIGHT, OVERLAY_WIDTH, setWindowBounds } from "./bounds.ts";
+import { followPointer } from "./overScreen.ts";
 
 const MAX_OVERLAY_GROW = 450;
-const DRAG_TICK_MS = 16;
 
 let grow = 0;
 let stopDrag: (() => void) | null = null;
@@ -32,24 +30,13 @@ export function forgetOverlayGrow(): void {
   grow = 0;
 }
 
-/** Moves the card with the pointer, read here because the pointer is faster than the window under it. */
 export function startOverlayDrag(): void {
   const window = liveOverlayWindow();
   if (!window || overlay.chrome === "agent") return;
   endOverlayDrag();
-  const from = screen.getCursorScreenPoint();
-  const start = window.getBounds();
-  stopDrag = every(DRAG_TICK_MS, () => {
-    if (window.isDestroyed() || overlay.chrome === "agent") return endOverlayDrag();
-    const to = screen.getCursorScreenPoint();
-    // The size goes with it: on scaled displays a window that is only moved grows by a pixel now and then.
-    window.setBounds({
-      x: start.x + to.x - from.x,
-      y: start.y + to.y - from.y,
-      width: OVERLAY_WIDTH,
-      height: OVERLAY_HEIGHT + grow,
-    });
-  });
+  stopDrag = followPointer(window, () =>
+    overlay.chrome === "agent" ? null : { width: OVERLAY_WIDTH, height: OVERLAY_HEIGHT + grow },
+  );
 }
 
 export function endOverlayDrag(): void {

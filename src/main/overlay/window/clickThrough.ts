@@ -1,5 +1,6 @@
 import type { BrowserWindow } from "electron";
 import { liveOverlayWindow, overlay } from "../current.ts";
+import { setLiveCallClickThroughLock } from "../side/liveCall.ts";
 import { extendSettleHold } from "../waits/settle.ts";
 
 let locked = false;
@@ -17,6 +18,7 @@ export function setOverlayMouseInteractive(interactive: boolean): void {
 export function setOverlayClickThroughLock(lock: boolean): void {
   locked = lock;
   applyMouse();
+  setLiveCallClickThroughLock(lock);
 }
 
 /** From a window's first show on; before that the platform has nothing to apply it to. */

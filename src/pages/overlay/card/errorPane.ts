@@ -1,7 +1,7 @@
 import type { ErrorState } from "../../../shared/overlayState.ts";
+import { disable, make, offer, setLine, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { disable, make, offer, setLine, setText } from "../dom.ts";
-import { tarnel, tell } from "../tarnel.ts";
+import { tarnel, tell } from "../../shared/tarnel.ts";
 import { showPane } from "./panes.ts";
 
 const title = byId("error-title");

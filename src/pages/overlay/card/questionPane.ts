@@ -1,8 +1,8 @@
 import type { QuestionState } from "../../../shared/overlayState.ts";
+import { disable, icon, make, offer, root, setLine, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { disable, icon, make, offer, root, setLine, setText } from "../dom.ts";
+import { tarnel, tell } from "../../shared/tarnel.ts";
 import { keepCurrent } from "../moving.ts";
-import { tarnel, tell } from "../tarnel.ts";
 import { countdownText } from "../words.ts";
 import { stopChime } from "./chime.ts";
 import { card, flash, showPane } from "./panes.ts";

@@ -1,9 +1,9 @@
 import type { LaneChip } from "../../../shared/lane.ts";
 import type { RunningState } from "../../../shared/overlayState.ts";
+import { disable, offer, setLine, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { disable, offer, setLine, setText } from "../dom.ts";
+import { tarnel, tell } from "../../shared/tarnel.ts";
 import { keepCurrent } from "../moving.ts";
-import { tarnel, tell } from "../tarnel.ts";
 import { pauseSecondsLeft } from "../words.ts";
 import { card, showPane } from "./panes.ts";
 import { paintTeachPanel } from "./teachPanel.ts";

@@ -1,8 +1,8 @@
 import type { SettleState, SuccessState } from "../../../shared/overlayState.ts";
+import { disable, offer, setLine, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { disable, offer, setLine, setText } from "../dom.ts";
+import { tarnel, tell } from "../../shared/tarnel.ts";
 import { keepCurrent } from "../moving.ts";
-import { tarnel, tell } from "../tarnel.ts";
 import { card, flash, onSettledGround } from "./panes.ts";
 import { paintLane, paintResult } from "./runningPane.ts";
 import { paintTeachPanel } from "./teachPanel.ts";

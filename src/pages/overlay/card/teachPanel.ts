@@ -1,8 +1,8 @@
 import type { TeachView } from "../../../shared/overlayState.ts";
+import { clockText } from "../../shared/clockText.ts";
+import { make, setLine, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { make, setLine, setText } from "../dom.ts";
 import { keepCurrent } from "../moving.ts";
-import { clockText } from "../words.ts";
 
 const timeline = byId("steps-wrap");
 const panel = byId("teach-panel");

@@ -1,6 +1,6 @@
 import type { OverlayStep } from "../../../shared/overlayState.ts";
+import { make, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { make, setText } from "../dom.ts";
 import { keepCurrent } from "../moving.ts";
 
 const wrap = byId("steps-wrap");

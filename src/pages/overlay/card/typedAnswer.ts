@@ -1,6 +1,6 @@
 import type { QuestionState } from "../../../shared/overlayState.ts";
-import { icon, make, setLine } from "../dom.ts";
-import { tarnel, tell } from "../tarnel.ts";
+import { icon, make, setLine } from "../../shared/dom.ts";
+import { tarnel, tell } from "../../shared/tarnel.ts";
 import { tidyEllipsis } from "../words.ts";
 
 /**

@@ -1,6 +1,6 @@
 import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { root } from "../dom.ts";
 import { paintIsland } from "./island.ts";
 import { phaseOf } from "./phase.ts";
 import { reportChrome } from "./report.ts";

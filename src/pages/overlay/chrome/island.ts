@@ -1,8 +1,8 @@
 import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import { offer, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { offer, setText } from "../dom.ts";
+import { tarnel, tell } from "../../shared/tarnel.ts";
 import { keepCurrent } from "../moving.ts";
-import { tarnel, tell } from "../tarnel.ts";
 import { drawHouse, HOUSE_DEPTH } from "./house.ts";
 import { type IslandLine, islandLine } from "./islandLine.ts";
 import { reportChrome } from "./report.ts";

@@ -1,6 +1,7 @@
 import { MIC_ISSUES, micIssueWords } from "../../../shared/micIssue.ts";
 import type { PaintedOverlayState, QuestionState, RecordingState, RunningState } from "../../../shared/overlayState.ts";
-import { clipText, clockText, countdownText, pauseSecondsLeft } from "../words.ts";
+import { clockText } from "../../shared/clockText.ts";
+import { clipText, countdownText, pauseSecondsLeft } from "../words.ts";
 
 /** The one line at the top of the display. */
 export interface IslandLine {

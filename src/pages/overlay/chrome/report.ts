@@ -1,7 +1,7 @@
 import { CHROME_FLOOR_GLOW_PX, maxLineWidth, type Rect } from "../../../shared/chromeGeometry.ts";
+import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { root } from "../dom.ts";
-import { tarnel } from "../tarnel.ts";
+import { tarnel } from "../../shared/tarnel.ts";
 import { HOUSE_DEPTH, shoulderWidth } from "./house.ts";
 
 const island = byId("agent-island");

@@ -1,5 +1,5 @@
+import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { root } from "../dom.ts";
 
 const meter = byId("scribe");
 

@@ -1,10 +1,10 @@
 import { maxLineWidth } from "../../../shared/chromeGeometry.ts";
 import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
 import type { ProgressHudView } from "../../../shared/progressHud.ts";
+import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { drawHouse, HOUSE_DEPTH } from "../chrome/house.ts";
 import { reportChrome } from "../chrome/report.ts";
-import { root } from "../dom.ts";
 import { glideToward, lineHeldAfterState, progressLineVisible } from "./rules.ts";
 import { opensRun, paintTape, pruneLeftOf, resetTape, runningStep, tapeIsEmpty } from "./tape.ts";
 

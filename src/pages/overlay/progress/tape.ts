@@ -1,6 +1,6 @@
 import type { ProgressDoneRow, ProgressHudView } from "../../../shared/progressHud.ts";
+import { make, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
-import { make, setText } from "../dom.ts";
 import { clipText } from "../words.ts";
 import {
   finishStep,

@@ -1,0 +1,120 @@
+// Keeps a visit that is being recorded in sight while the person works in other programs.
+
+import type { BrowserWindow } from "electron";
+import type { LiveCallCua } from "../../../shared/channels/automation.ts";
+import type { RecordingState } from "../../../shared/overlayState.ts";
+import { every } from "../../base/timing.ts";
+import { getMainAppWindow } from "../../webApp/windows.ts";
+import { overlayOwnerKind, overlaySettleCardNow } from "../current.ts";
+import { openAutomationOverlay } from "../openAutomationOverlay.ts";
+import type { OverlayHandle } from "../ownerHandle.ts";
+import { isLiveCallOverlayActive, liveCallCuaNow, onLiveCallOver } from "../side/liveCall.ts";
+import { SETTLE_DWELL_MS } from "../waits/settle.ts";
+import { VISIT_CARD } from "./questionCard.ts";
+
+const SCRIBE_HUD_STALE_MS = 10_000;
+const STALE_CHECK_MS = 2000;
+const SCRIBE_HUD_LEAVE_MS = 480;
+const NAME_MAX_CHARS = 60;
+
+type ScribeUpdate = Omit<RecordingState, "kind">;
+
+let recording: { state: RecordingState; toldAtMs: number } | null = null;
+let stopWatching: (() => void) | null = null;
+let onOverlay: OverlayHandle | null = null;
+/** During a call: the one proxy, whose seconds go on, and the line that it put on the call's card. */
+let onCall: { proxy: OverlayHandle; line: LiveCallCua | null } | null = null;
+const watchedWindows = new WeakSet<BrowserWindow>();
+
+/** Takes what the web app says of its recording, null at its end; whether the card shows it. */
+export function updateScribeHud(update: ScribeUpdate | null): boolean {
+  recording = update && { state: recordingState(update), toldAtMs: Date.now() };
+  if (recording) {
+    stopWatching ??= watchRecording();
+    watchMainWindow();
+  } else {
+    stopWatching?.();
+    stopWatching = null;
+  }
+  return paint();
+}
+
+/** The web app shows its recording itself. */
+export function tarnelWindowInFront(): boolean {
+  const main = getMainAppWindow();
+  return main?.isFocused() === true && !main.isMinimized();
+}
+
+function recordingState({ patientName, recordedMs, runningSinceMs, micIssue, hearing }: ScribeUpdate): RecordingState {
+  const name = patientName?.replace(/\s+/g, " ").trim() ?? "";
+  return {
+    kind: "recording",
+    patientName: [...name].slice(0, NAME_MAX_CHARS).join("") || null,
+    recordedMs: Math.round(recordedMs ?? 0),
+    runningSinceMs: runningSinceMs ?? null,
+    micIssue: micIssue ?? null,
+    hearing: hearing !== false,
+  };
+}
+
+function paint(): boolean {
+  if (!recording || tarnelWindowInFront()) {
+    leaveCall();
+    onOverlay?.leave(SCRIBE_HUD_LEAVE_MS);
+    return false;
+  }
+  if (overlayOwnerKind() !== "recording" || !onOverlay?.isOwner()) onOverlay = null;
+  const free = onOverlay !== null || overlayIsFree();
+  if (free && !onOverlay && isLiveCallOverlayActive()) return paintOnCall(recording.state);
+  leaveCall();
+  if (!free) return false;
+  onOverlay ??= openAutomationOverlay(undefined, VISIT_CARD);
+  onOverlay.setState(recording.state);
+  return true;
+}
+
+/** A run, a question and a failure stay. A settle card gives way, one that wants an answer once it could be read. */
+function overlayIsFree(): boolean {
+  const settle = overlaySettleCardNow();
+  if (settle) return !settle.mandatory || Date.now() - settle.paintedAtMs >= SETTLE_DWELL_MS;
+  return overlayOwnerKind() === null || overlayOwnerKind() === "recording";
+}
+
+/** The call's card has one line, and a run comes first there. */
+function paintOnCall(state: RecordingState): boolean {
+  if (liveCallCuaNow() !== null && !showsOwnLine()) return false;
+  const proxy = onCall?.proxy ?? openAutomationOverlay(undefined, VISIT_CARD);
+  proxy.setState(state);
+  onCall = { proxy, line: liveCallCuaNow() };
+  return true;
+}
+
+function leaveCall(): void {
+  if (showsOwnLine()) onCall?.proxy.destroy();
+  onCall = null;
+}
+
+function showsOwnLine(): boolean {
+  return onCall?.line === liveCallCuaNow();
+}
+
+function watchRecording(): () => void {
+  // A page that was loaded anew, or has crashed, never tells the end.
+  const stopChecking = every(STALE_CHECK_MS, () => {
+    if (recording && Date.now() - recording.toldAtMs > SCRIBE_HUD_STALE_MS) updateScribeHud(null);
+  });
+  const stopHearing = onLiveCallOver(paint);
+  return () => {
+    stopChecking();
+    stopHearing();
+  };
+}
+
+function watchMainWindow(): void {
+  const main = getMainAppWindow();
+  if (!main || watchedWindows.has(main)) return;
+  watchedWindows.add(main);
+  main.on("focus", paint);
+  main.on("blur", paint);
+  main.once("closed", () => updateScribeHud(null));
+}

@@ -1,0 +1,135 @@
+// The card of a phone call that the web app's receptionist is handling. A run that begins meanwhile shows on its strip.
+
+import type { BrowserWindow, WebContents } from "electron";
+import type { LiveCallCardState, LiveCallCua, LiveCallView } from "../../../shared/channels/automation.ts";
+import { IPC } from "../../../shared/channels/index.ts";
+import { broadcast } from "../../webApp/broadcast.ts";
+import { whenDocumentGoes } from "../../webApp/crashedPage.ts";
+import { SideCard } from "./SideCard.ts";
+
+const CARD_WIDTH = 400;
+const CARD_HEIGHT = 560;
+const LINGER_AFTER_END_MS = 6000;
+
+let lastView: LiveCallView | null = null;
+let lastCua: LiveCallCua | null = null;
+let closeTimer: NodeJS.Timeout | null = null;
+let stopWatchingPage: (() => void) | null = null;
+let clickThroughLocked = false;
+const overListeners = new Set<() => void>();
+
+const card = new SideCard<LiveCallCardState>({
+  role: "live-call",
+  page: "liveCall",
+  title: "Corvane — Live call",
+  size: { width: CARD_WIDTH, height: CARD_HEIGHT },
+  channel: IPC.EVENT_LIVE_CALL_STATE,
+  takesMouse: (hovered) => hovered && !clickThroughLocked,
+  onOpened: (window) => window.setContentProtection(true),
+  onClosed: tellOver,
+});
+
+/** Takes the call as the web app's page sees it now. Only a live call opens the card. */
+export function updateLiveCallOverlay(view: LiveCallView, page?: WebContents): void {
+  if (view.status === "ended" && !lastView) return;
+  if (lastView && lastView.callId !== view.callId) lastCua = null;
+  lastView = view;
+  stopWatchingPage?.();
+  stopWatchingPage = null;
+  if (view.status === "ended") {
+    repaint();
+    tellOver();
+    return;
+  }
+  // Nobody else would ever end the call, and its card has no button to close it.
+  const abandoned = () => updateLiveCallOverlay({ ...view, status: "ended", endedAtMs: Date.now() });
+  if (page) stopWatchingPage = whenDocumentGoes(page, abandoned);
+  stay();
+  card.show({ view, cua: lastCua });
+}
+
+/** Whether a call is on. A card that lingers after its end doesn't count. */
+export function isLiveCallOverlayActive(): boolean {
+  return card.window !== null && lastView?.status === "live";
+}
+
+/** Tells when a call has ended or lost its card; answers how to stop. */
+export function onLiveCallOver(listener: () => void): () => void {
+  overListeners.add(listener);
+  return () => overListeners.delete(listener);
+}
+
+export function getLiveCallWindowForProxy(): BrowserWindow | null {
+  return card.window;
+}
+
+/** Sets or clears the strip's line. */
+export function pushLiveCallCua(cua: LiveCallCua | null): void {
+  lastCua = cua;
+  repaint();
+}
+
+export function liveCallCuaNow(): LiveCallCua | null {
+  return lastCua;
+}
+
+/** Asks the web app, once, to hand the call to a person. Its next view tells how that goes. */
+export function requestLiveCallTakeOver(): void {
+  if (lastView?.status !== "live") return;
+  const { takeoverError: _, takeoverState, ...view } = lastView;
+  if (takeoverState === "requested" || takeoverState === "transferring") return;
+  lastView = { ...view, takeoverState: "requested" };
+  repaint();
+  broadcast(IPC.EVENT_LIVE_CALL_TAKEOVER, { callId: view.callId });
+}
+
+/** Closes the card at once and forgets the call. */
+export function destroyLiveCallOverlay(): void {
+  stay();
+  stopWatchingPage?.();
+  stopWatchingPage = null;
+  lastView = null;
+  lastCua = null;
+  card.close();
+}
+
+/** Whoever moves onto the card of an ended call keeps it open, to read on. */
+export function setLiveCallMouseInteractive(interactive: boolean): void {
+  card.setHovered(interactive);
+  if (!interactive) lingerIfDone();
+  else if (isDone()) stay();
+}
+
+/** While the agent's own clicks are on their way the card lets them through. */
+export function setLiveCallClickThroughLock(locked: boolean): void {
+  clickThroughLocked = locked;
+  card.applyMouse();
+}
+
+export const setLiveCallCaptureShield = (held: boolean) => card.setShieldHeld(held);
+export const startLiveCallDrag = () => card.startDrag();
+export const endLiveCallDrag = () => card.endDrag();
+
+function repaint(): void {
+  if (!card.window || !lastView) return;
+  card.show({ view: lastView, cua: lastCua });
+  lingerIfDone();
+}
+
+/** The call has ended, and no run is at work on its strip. */
+function isDone(): boolean {
+  return lastView?.status === "ended" && lastCua?.kind !== "running";
+}
+
+function lingerIfDone(): void {
+  if (isDone()) closeTimer ??= setTimeout(destroyLiveCallOverlay, LINGER_AFTER_END_MS);
+}
+
+function stay(): void {
+  if (closeTimer) clearTimeout(closeTimer);
+  closeTimer = null;
+}
+
+function tellOver(): void {
+  for (const listener of overListeners) listener();
+}

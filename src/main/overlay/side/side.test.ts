@@ -1,0 +1,247 @@
+import { BrowserWindow, clipboard } from "electron";
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { callView } from "../../../../dev/gallery/sideCards.ts";
+import {
+  hands,
+  inPage,
+  placeOf,
+  press,
+  screen,
+  sees,
+  stateOf,
+  until,
+  useOwnWindows,
+} from "../../../../test/ownWindows.ts";
+import type { OverlayState } from "../../../shared/overlayState.ts";
+import { windowOf } from "../../webApp/windows.ts";
+import { currentOverlayGeneration, overlay } from "../current.ts";
+import { openAutomationOverlay } from "../openAutomationOverlay.ts";
+import { setOverlayClickThroughLock } from "../window/clickThrough.ts";
+import {
+  destroyLiveCallOverlay,
+  isLiveCallOverlayActive,
+  liveCallCuaNow,
+  setLiveCallCaptureShield,
+  setLiveCallMouseInteractive,
+  updateLiveCallOverlay,
+} from "./liveCall.ts";
+import { destroySnippetOverlay, openSnippetOverlay, sendSnippetReply, setSnippetCaptureShield } from "./snippet.ts";
+
+useOwnWindows();
+afterEach(destroyLiveCallOverlay);
+
+const DAY_MS = 24 * 3_600_000;
+const ended = callView({ status: "ended" });
+
+function showSnippet(text: string, expiresAtMs: number | null = null): string[] {
+  const heard: string[] = [];
+  openSnippetOverlay(text, expiresAtMs, { onReply: (reply) => heard.push(reply), onClose: () => heard.push("closed") });
+  return heard;
+}
+
+function closesAfter(role: "live-call" | "snippet", ms: number): void {
+  vi.advanceTimersByTime(ms - 1);
+  expect(windowOf(role)).not.toBeNull();
+  vi.advanceTimersByTime(1);
+  expect(windowOf(role)).toBeNull();
+}
+
+describe.each([
+  {
+    role: "live-call" as const,
+    open: () => updateLiveCallOverlay(callView()),
+    close: destroyLiveCallOverlay,
+    shield: setLiveCallCaptureShield,
+    text: "Maya Okafor",
+    bounds: { x: 1392, y: 340, width: 520, height: 700 },
+  },
+  {
+    role: "snippet" as const,
+    open: () => showSnippet("ipconfig"),
+    close: destroySnippetOverlay,
+    shield: setSnippetCaptureShield,
+    text: "ipconfig",
+    bounds: { x: 1352, y: 300, width: 560, height: 740 },
+  },
+])("the $role card", ({ role, open, close, shield, text, bounds }) => {
+  it("takes no keyboard, and no click but on the card itself", async () => {
+    const under = new BrowserWindow({ x: 0, y: 0, width: 1920, height: 1080 });
+    await under.loadURL("data:text/html,<script>clicks = 0; onclick = () => clicks++</script>");
+    open();
+    await sees(role, text);
+    expect(stateOf(role)).toMatchObject({ bounds, visible: true, onTop: "floating", focusable: false });
+    await press(role, "title");
+    expect(stateOf(role)?.clickThrough).toBe(false);
+    await hands.pressAt({ x: bounds.x + 55, y: bounds.y + 200 });
+    expect([await under.webContents.executeJavaScript("clicks"), under.isFocused()]).toEqual([1, true]);
+  });
+
+  it("is dragged alone, and the next card starts afresh", async () => {
+    const overlayWindow = openAutomationOverlay(undefined, { cursorRing: false }).window;
+    const overlayBounds = overlayWindow.getBounds();
+    open();
+    const grip = await placeOf(role, "title");
+    await hands.moveTo(grip);
+    await inPage(role, "corvaneTarnel.startOverlayDrag(), corvaneTarnel.setOverlayGrow(200)");
+    screen.cursor = { x: grip.x - 300, y: grip.y - 100 };
+    vi.advanceTimersByTime(16);
+    expect(stateOf(role)?.bounds).toEqual({ ...bounds, x: bounds.x - 300, y: bounds.y - 100 });
+    expect([overlayWindow.getBounds(), overlay.pointerOverControls]).toEqual([overlayBounds, false]);
+
+    close();
+    open();
+    screen.cursor = { x: 0, y: 0 };
+    vi.advanceTimersByTime(16);
+    expect(stateOf(role)).toMatchObject({ bounds, clickThrough: true });
+  });
+
+  it("hides while the engine looks, also when it opens just then", () => {
+    open();
+    shield(true);
+    expect(stateOf(role)?.visible).toBe(false);
+    close();
+    open();
+    expect(stateOf(role)?.visible).toBe(false);
+    shield(false);
+    expect(stateOf(role)).toMatchObject({ visible: true, focused: false, hiddenFromCapture: role === "live-call" });
+  });
+
+  it("fills a page that loads again, and goes with one that crashes", async () => {
+    open();
+    await sees(role, text);
+    const page = windowOf(role)?.webContents;
+    page?.reload();
+    await new Promise((resolve) => page?.once("did-stop-loading", () => resolve(null)));
+    await sees(role, text);
+    page?.forcefullyCrashRenderer();
+    await until(() => !windowOf(role));
+    open();
+    await sees(role, text);
+  });
+});
+
+describe("a live call", () => {
+  it("opens no card once it has ended, and lingers for six seconds however often its end is told", () => {
+    updateLiveCallOverlay(ended);
+    expect(windowOf("live-call")).toBeNull();
+    updateLiveCallOverlay(callView());
+    setLiveCallMouseInteractive(true);
+    updateLiveCallOverlay(ended);
+    expect(isLiveCallOverlayActive()).toBe(false);
+    vi.advanceTimersByTime(2000);
+    updateLiveCallOverlay(ended);
+    closesAfter("live-call", 4000);
+  });
+
+  it("keeps its ended card for a run at work, and for whoever moves onto it", () => {
+    updateLiveCallOverlay(callView());
+    const run = openAutomationOverlay();
+    updateLiveCallOverlay(ended);
+    vi.advanceTimersByTime(60_000);
+    run.setState({ kind: "success" });
+    setLiveCallMouseInteractive(true);
+    vi.advanceTimersByTime(60_000);
+    setLiveCallMouseInteractive(false);
+    closesAfter("live-call", 6000);
+  });
+
+  it("lets the agent's own clicks through", () => {
+    updateLiveCallOverlay(callView());
+    setLiveCallMouseInteractive(true);
+    setOverlayClickThroughLock(true);
+    expect(stateOf("live-call")?.clickThrough).toBe(true);
+    setOverlayClickThroughLock(false);
+    expect(stateOf("live-call")?.clickThrough).toBe(false);
+  });
+
+  it("shows a run as one line in the overlay's place, until another call comes", async () => {
+    updateLiveCallOverlay(callView());
+    const generation = currentOverlayGeneration();
+    const run = openAutomationOverlay();
+    expect([currentOverlayGeneration(), windowOf("overlay")]).toEqual([generation, null]);
+    const open = { id: "a", title: "Opening", startedAtMs: 1, thoughts: "First.\n Second. \n\n" };
+    const done = { id: "b", title: "Reading", startedAtMs: 2, endedAtMs: 3 };
+    const lines: [OverlayState, object][] = [
+      [
+        { kind: "running", steps: [open, done], pausedAtMs: 5 },
+        { title: "Opening", detail: "Second.", paused: true },
+      ],
+      [
+        { kind: "running", steps: [done] },
+        { title: "Reading", startedAtMs: 2, paused: false },
+      ],
+      [
+        { kind: "question", question: "Which?" },
+        { title: "Deciding how to proceed", detail: "Which?" },
+      ],
+      [
+        { kind: "error", headline: "Stuck", detail: "" },
+        { kind: "error", detail: "Stuck" },
+      ],
+    ];
+    for (const [state, line] of lines) {
+      run.setState(state);
+      expect(liveCallCuaNow()).toMatchObject(line);
+    }
+    const response = run.waitForUserResponse(60_000);
+    vi.advanceTimersByTime(4000);
+    expect(await response).toBe("dismiss");
+    updateLiveCallOverlay(callView({ callId: "call-2" }));
+    expect(liveCallCuaNow()).toBeNull();
+  });
+});
+
+describe("a message from support", () => {
+  it("is copied, answered from the clipboard and the keyboard, and then goes", async () => {
+    const heard = showSnippet("ipconfig /all");
+    await press("snippet", "Copy");
+    await until(async () => (await clipboard.readText()) === "ipconfig /all");
+    await clipboard.writeText(" 10.0.0.7");
+    await press("snippet", "Paste result");
+    await placeOf("snippet", "Send to support");
+    expect(stateOf("snippet")?.focusable).toBe(false);
+    await press("snippet", "reply");
+    await until(() => stateOf("snippet")?.focused);
+    await hands.pressKey("!");
+    await press("snippet", "Send to support");
+    await sees("snippet", "Sent to Corvane ✓");
+    await until(() => stateOf("snippet")?.focusable === false);
+    expect(sendSnippetReply("again")).toBe(false);
+    closesAfter("snippet", 1600);
+    expect(heard).toEqual(["10.0.0.7!"]);
+  });
+
+  it("doesn't answer the next command with what was written for the last", async () => {
+    const first = showSnippet("first");
+    await clipboard.writeText("for the first");
+    await press("snippet", "Paste result");
+    await placeOf("snippet", "Send to support");
+    const second = showSnippet("second");
+    await sees("snippet", "second");
+    const box = "[document.getElementById('reply').value, document.getElementById('send').disabled]";
+    expect([await inPage("snippet", box), sendSnippetReply(" \n")]).toEqual([["", true], false]);
+    await press("snippet", "Dismiss");
+    await until(() => !windowOf("snippet"));
+    expect([first, second]).toEqual([["closed"], ["closed"]]);
+  });
+
+  it.each([
+    ["none", null, 15 * 60_000],
+    ["past", -1, 15 * 60_000],
+    ["near", 5000, 5000],
+  ])("closes with an expiry that is %s", (_, inMs, afterMs) => {
+    const heard = showSnippet("x", inMs && Date.now() + inMs);
+    closesAfter("snippet", afterMs);
+    expect(heard).toEqual(["closed"]);
+  });
+
+  it("stays for an expiry months ahead, takes a resting pointer's click, and tells of its crash", async () => {
+    const heard = showSnippet("x", Date.now() + 90 * DAY_MS);
+    screen.cursor = await placeOf("snippet", "Dismiss");
+    vi.advanceTimersByTime(120);
+    expect([heard, stateOf("snippet")?.clickThrough]).toEqual([[], false]);
+    windowOf("snippet")?.webContents.forcefullyCrashRenderer();
+    await until(() => !windowOf("snippet"));
+    expect(heard).toEqual(["closed"]);
+  });
+});
