@@ -17,9 +17,8 @@ import { armNudges } from "./shell/nudges.ts";
 import { shutDownWith } from "./shell/quit.ts";
 import { onSecondLaunch } from "./shell/secondLaunch.ts";
 import { APP_USER_MODEL_ID, healInstallShortcuts } from "./shell/shortcuts.ts";
+import { runWatchtowerStartupSweeps } from "./watchtower/bundles/startupSweeps.ts";
 import { watchSession } from "./watchtower/crashes/session.ts";
-import { isRunActive } from "./watchtower/journal/runJournal.ts";
-import { discardLeftoverStaging } from "./watchtower/journal/staging.ts";
 import { installMainLog } from "./watchtower/mainLog.ts";
 import { guardPages } from "./webApp/guards.ts";
 import { announceOwnPages, serveOwnPages } from "./webApp/ownPages.ts";
@@ -74,7 +73,7 @@ function start(): void {
 
     healInstallShortcuts();
     alignLoginItem();
-    void discardLeftoverStaging(isRunActive);
+    void runWatchtowerStartupSweeps();
     discardLeftoverRunFiles();
     armNudges();
     scheduleEngineWarmup();

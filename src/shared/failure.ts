@@ -101,6 +101,15 @@ export interface AutoTicketReport {
   duplicate?: true;
 }
 
+/** The run, the step and the failure that a person's correction is about. */
+export interface CorrectionContext {
+  runId: string;
+  taskId: string;
+  pmsId: string;
+  step: number | null;
+  code: string | null;
+}
+
 /** What a run-failed notice to the web app calls the failure. */
 export const CUA_TICKET_ERROR_CODES = [
   "http_400_rejected",

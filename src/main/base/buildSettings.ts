@@ -24,6 +24,11 @@ const DEFAULTS = {
     "C:/Program Files/Open Dental/FreeDentalConfig.xml",
   ],
 
+  /** What diagnostic bundles are sealed to: the operator's X25519 key, 32 bytes in base64. Without one none is made. */
+  watchtowerPublicKey: "",
+  /** Goes into the key of every bundle, as HKDF's info: exactly 21 ASCII bytes, which the operator's opener shares. */
+  bundleKeyLabel: "tarnel-cvwt-bundle-v1",
+
   agreement: {
     version: "2026-12",
     text: [

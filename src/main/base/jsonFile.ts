@@ -7,6 +7,8 @@ import { writeWhole } from "./wholeFile.ts";
 export interface JsonFile<T> {
   /** The stored value; the default when there is none, or none that can be read. */
   read(): T;
+  /** False when `read` gives the default in place of a file that is there. */
+  isReadable(): boolean;
   /** Changes the stored value. Throws while the file is there but cannot be read, so that nothing unseen is lost. */
   update(change: (stored: T) => T): T;
 }
@@ -24,6 +26,10 @@ export function jsonFile<T>(path: () => string, { schema, fallback, compact }: R
     read() {
       const text = readText(path());
       return typeof text === "string" ? (parse(text, schema) ?? fallback()) : fallback();
+    },
+    isReadable() {
+      const text = readText(path());
+      return text === null || (typeof text === "string" && parse(text, schema) !== null);
     },
     update(change) {
       const target = path();

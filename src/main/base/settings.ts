@@ -9,6 +9,11 @@ export function getSettings(): Settings {
   return file.read();
 }
 
+/** False while the file is damaged or held by another program: `getSettings` then gives the defaults. */
+export function settingsAreReadable(): boolean {
+  return file.isReadable();
+}
+
 /** Each top-level key of the patch replaces that key of the stored settings as a whole. */
 export function saveSettings(patch: Settings): Settings {
   return file.update((stored) => ({ ...stored, ...patch }));

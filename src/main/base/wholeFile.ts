@@ -23,7 +23,7 @@ export function writeWhole(path: string, content: string | Uint8Array, mode?: nu
 }
 
 /** Windows refuses a rename for a moment while a virus scanner or an indexer holds the target open. */
-function renameOver(from: string, to: string): void {
+export function renameOver(from: string, to: string): void {
   for (let attempt = 1; ; attempt += 1) {
     try {
       renameSync(from, to);

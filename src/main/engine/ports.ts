@@ -1,3 +1,4 @@
+import type { CorrectionContext } from "../../shared/failure.ts";
 import { port } from "../base/port.ts";
 
 /** A run that is about to drive the screen. */
@@ -33,15 +34,6 @@ export const runtimeHealthSettled = port<[], Promise<boolean>>(async () => true)
 
 /** What a person or the program needs the computer for just now, such as "overlay"; null when nothing. */
 export const busyElsewhere = port<[], string | null>(() => null);
-
-/** The run, the step and the failure that a person's correction is about. */
-export interface CorrectionContext {
-  runId: string;
-  taskId: string;
-  pmsId: string;
-  step: number | null;
-  code: string | null;
-}
 
 /** Has the person asked, at the run's end, what the agent should do differently; whether that will happen. */
 export const armCorrectionForRunEnd = port<[run: CorrectionContext], boolean>(() => false);

@@ -17,20 +17,16 @@ import {
 import { isEmptyDayRead, type ParsedSchedule, parseSchedulesJson } from "../../engine/rows/scheduleSidecar.ts";
 import { createWarmupSequence, type WarmupSequence } from "../../engine/warmup/warmupSteps.ts";
 import { chartsJsonlPath, scheduleSidecarPath } from "../../engine/workflows.ts";
+import { correctionFlow } from "../../overlay/ports.ts";
 import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts";
+import { withFailureContext } from "../../watchtower/notices/failureContext.ts";
+import { reportCuaRunFailure } from "../../watchtower/notices/reportRunFailure.ts";
 import { mintRunId } from "../../watchtower/runIds.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { CHART_WALK_TASK, type EngineWalk, runEngineWalk } from "./engineWalk.ts";
 import { STOPPED_BY_PERSON, STOPPED_UNSEEN } from "./friendlyErrors.ts";
 import { type PmsScreen, withPmsScreen } from "./pmsScreen.ts";
-import {
-  discardArmedCorrection,
-  offerCorrection,
-  reportCuaRunFailure,
-  runSettleFlow,
-  type ScreenJobRun,
-  withFailureContext,
-} from "./ports.ts";
+import { discardArmedCorrection, offerCorrection, runSettleFlow, type ScreenJobRun } from "./ports.ts";
 import type { ScreenPms } from "./screenPms.ts";
 
 const ERROR_PANE_HANDBACK_MS = 3 * 60_000;
@@ -202,8 +198,9 @@ function technicalDetail({ result }: FailedWalk): string {
 async function paneWithContext(pms: ScreenPms, failed: FailedWalk, pane: ErrorState): Promise<ErrorState> {
   if (!pms.coreJob || failed.schedule.scheduleReadRefusal) return pane;
   const report = (await failed.readReport()) ?? (failed.withoutCharts ? await reportMissingCharts(pms, failed) : null);
+  // A stopped walk has no notice that the web app could teach from: only a correction can take it.
   const stopped = { teachable: true, bundleFiled: false, reported: false };
-  const context = report ?? (failed.result.cancelled ? stopped : null);
+  const context = report ?? (failed.result.cancelled && correctionFlow() ? stopped : null);
   return context ? withFailureContext(pane, context) : pane;
 }
 

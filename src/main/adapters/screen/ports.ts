@@ -1,5 +1,3 @@
-import type { AutoTicketReport } from "../../../shared/failure.ts";
-import type { ErrorState } from "../../../shared/overlayState.ts";
 import { port } from "../../base/port.ts";
 import type { OverlayHandle } from "../../overlay/ownerHandle.ts";
 
@@ -44,15 +42,3 @@ export const offerCorrection = port<[run: FailedRun], void>(() => {});
 
 /** Forgets what a person wanted to correct in an earlier run. */
 export const discardArmedCorrection = port<[], void>(() => {});
-
-/** Tells the maker of a run that the engine itself did not take for a failure. */
-export const reportCuaRunFailure = port<
-  [failure: { runId: string; taskId: string; pmsId: string; errorCode: string; detail: string; stderrTail: string }],
-  Promise<AutoTicketReport | null>
->(async () => null);
-
-/** Adds to a failure pane what became of its report, and so what the person can do about it. */
-export const withFailureContext = port<
-  [state: ErrorState, report: Pick<AutoTicketReport, "teachable" | "bundleFiled" | "reported">],
-  ErrorState
->((state) => state);

@@ -1,7 +1,8 @@
 import type { ChildProcess } from "node:child_process";
+import type { CuaLane } from "../../../shared/lane.ts";
 import { noteAgentInput } from "../../webApp/presence.ts";
 import { LineReader } from "../output/LineReader.ts";
-import { extractAgenticLogPath } from "../output/stepLines.ts";
+import { extractAgenticLogPath, parseLaneEvent } from "../output/stepLines.ts";
 import { Tail } from "../output/Tail.ts";
 import { isWatchLine } from "../output/watchLines.ts";
 
@@ -20,6 +21,7 @@ export interface Listeners {
 /** Everything that an engine says, and what it does on screen as far as it tells. */
 export class Hearing {
   agenticLogPath: string | undefined;
+  lane: CuaLane | null = null;
   /** The engine's own use of mouse or keyboard that has begun and not ended. */
   isActing = false;
   agentActionCount = 0;
@@ -59,6 +61,7 @@ export class Hearing {
 
   #take(line: string): void {
     if (line.includes("[input-flight-")) this.#noteInputFlight(line);
+    if (line.includes("[lane]")) this.lane = parseLaneEvent(line) ?? this.lane;
     if (!this.#listeners.takeLine(line) && !isWatchLine(line)) this.#pass(line);
   }
 

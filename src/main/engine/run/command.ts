@@ -20,8 +20,9 @@ import { type CuaRuntime, resolveCUARuntime } from "../process/runtime.ts";
 import { spawnEngine } from "../process/spawnEngine.ts";
 import { cancelEngineWarmup } from "../warmup/engineWarmup.ts";
 import { openCloudLane } from "./cloudLane.ts";
+import { fileRun, reportEngineIncident } from "./fileRun.ts";
 import { Hearing } from "./Hearing.ts";
-import { classifyWatchdogOutcome, failureOf, type RunLabels, reportFailedRun } from "./outcome.ts";
+import { classifyWatchdogOutcome, failureOf, type RunLabels } from "./outcome.ts";
 import { noteScreenRun, takePostRunLines } from "./runTrace.ts";
 
 export interface CuaRunOptions {
@@ -41,7 +42,7 @@ export interface CuaRunOptions {
   /** Whether the run was ended because the PMS window had gone. */
   watchdogKilled?(): boolean;
   onBeforeJournalFinish?(run: FinishedRun): void;
-  /** Called once, with null when no failure was filed. */
+  /** Called once: after the answer when a failure is filed, else with null as the run ends. */
   onRunFailureReport?(report: AutoTicketReport | null): void;
 }
 
@@ -86,6 +87,7 @@ const COMMANDS_OFF_SCREEN = new Set([
  */
 export async function runCUACommand(args: string[], options: CuaRunOptions = {}): Promise<CuaRunResult> {
   const run = enterRun();
+  const filing: Filing = { report: null };
   try {
     refuseDuringRepair();
     const labels = { lane: "cli", task: args[0] ?? "run", ...options.watchtower };
@@ -94,14 +96,22 @@ export async function runCUACommand(args: string[], options: CuaRunOptions = {})
     try {
       refuseDuringRepair();
       if (run.cancelled) return { exitCode: -1, signal: null, stdout: "", stderr: "", cancelled: run.cancelled };
-      return await runEngine(args, options, { run, labels, runtime, cloudLane: cloudLane.env });
+      return await runEngine(args, options, { run, labels, runtime, cloudLane: cloudLane.env, filing });
     } finally {
       cloudLane.close();
     }
   } finally {
     leaveRun(run);
-    heed("onRunFailureReport", () => options.onRunFailureReport?.(null));
+    const tell = (report: AutoTicketReport | null) =>
+      heed("onRunFailureReport", () => options.onRunFailureReport?.(report));
+    if (filing.report) void filing.report.then(tell);
+    else tell(null);
   }
+}
+
+/** The report of a run that failed. The run's answer doesn't wait for it. */
+interface Filing {
+  report: ReturnType<typeof fileRun>;
 }
 
 function refuseDuringRepair(): void {
@@ -114,7 +124,7 @@ function findRuntime(labels: RunLabels): CuaRuntime {
   try {
     return resolveCUARuntime();
   } catch (error) {
-    reportFailedRun(labels, { errorCode: "cua_unavailable", traceFrames: [] });
+    reportEngineIncident(labels, { errorCode: "cua_unavailable" });
     throw error;
   }
 }
@@ -124,10 +134,11 @@ interface Prepared {
   labels: RunLabels;
   runtime: CuaRuntime;
   cloudLane: Record<string, string>;
+  filing: Filing;
 }
 
 async function runEngine(args: string[], options: CuaRunOptions, prepared: Prepared): Promise<CuaRunResult> {
-  const { run, labels, runtime, cloudLane } = prepared;
+  const { run, labels, runtime, cloudLane, filing } = prepared;
   const { timeoutMs = DEFAULT_TIMEOUT_MS, envOverride = {}, suspendShadowCapture = true } = options;
   const startedAt = Date.now();
   const journal = openJournal(args, labels, options);
@@ -162,7 +173,7 @@ async function runEngine(args: string[], options: CuaRunOptions, prepared: Prepa
   if (heard.isActing) desktop().releaseHeldInput();
   watch.end();
 
-  recordEnd(end, { heard, journal, labels, startedAt, personEnded: run.cancelled !== null, options });
+  filing.report = recordEnd(end, { heard, journal, labels, startedAt, personEnded: run.cancelled !== null, options });
   if (end.spawnError) throw new CUAUnavailableError(end.spawnError);
   if (end.timedOut) throw new CUATimeoutError(args, timeoutMs);
   return {
@@ -183,8 +194,11 @@ interface EndedRun {
   options: CuaRunOptions;
 }
 
-/** Closes the journal, and files an incident when the run failed. */
-function recordEnd(end: RunEnd, { heard, journal, labels, startedAt, personEnded, options }: EndedRun): void {
+/** Closes the journal, and in the same turn begins to file the run. */
+function recordEnd(
+  end: RunEnd,
+  { heard, journal, labels, startedAt, personEnded, options }: EndedRun,
+): Filing["report"] {
   const { exitCode, signal, timedOut, spawnError } = end;
   const watchdogKilled = options.watchdogKilled?.() ?? false;
   const outcome = classifyWatchdogOutcome({
@@ -195,13 +209,14 @@ function recordEnd(end: RunEnd, { heard, journal, labels, startedAt, personEnded
     personEnded,
   });
   const failure = failureOf(end, outcome, heard);
-  const { stdout, stderr, agenticLogPath } = heard;
+  const { stdout, stderr, agenticLogPath, lane } = heard;
   const { cancelled } = outcome;
   heed("onBeforeJournalFinish", () =>
     options.onBeforeJournalFinish?.({ append: journal.appendStderr, stdout, exitCode, signal, timedOut, cancelled }),
   );
   journal.finish({ ...end, agenticLogPath, errorCode: failure?.errorCode });
-  if (failure) reportFailedRun(labels, failure, { runId: journal.runId, startedAt, stderr });
+  const durationMs = Date.now() - startedAt;
+  return fileRun({ runId: journal.runId, labels, failure, exitCode, durationMs, stdout, stderr, lane });
 }
 
 function openJournal(args: string[], labels: RunLabels, options: CuaRunOptions): RunJournalHandle {

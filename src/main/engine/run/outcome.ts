@@ -1,9 +1,4 @@
-import {
-  type CuaFailureClassification,
-  classifyCuaFailure,
-  exceptionClassFromStderr,
-} from "../../watchtower/incidents/classifyFailure.ts";
-import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
+import { type CuaFailureClassification, classifyCuaFailure } from "../../watchtower/incidents/classifyFailure.ts";
 import type { RunEnd } from "../process/ending.ts";
 import type { Hearing } from "./Hearing.ts";
 
@@ -49,24 +44,4 @@ export interface RunLabels {
   task: string;
   pmsId?: string;
   lane: string;
-}
-
-export function reportFailedRun(
-  { task, pmsId, lane }: RunLabels,
-  failure: CuaFailureClassification,
-  run?: { runId: string; startedAt: number; stderr: string },
-): void {
-  reportWatchtowerIncident({
-    source: "tarnel",
-    taskId: task,
-    pmsId,
-    lane,
-    engine: "current",
-    ...failure,
-    ...(run && {
-      runId: run.runId,
-      durationMs: Date.now() - run.startedAt,
-      exceptionClass: exceptionClassFromStderr(run.stderr),
-    }),
-  });
 }

@@ -5,6 +5,7 @@ import {
   liveRunIsCorrectable,
   liveTeachAvailable,
 } from "../../engine/run/liveTeachRun.ts";
+import { rebroadcastLastCuaRunFailureWithTeach } from "../../watchtower/notices/noticeMemory.ts";
 import { correctionFlow } from "../ports.ts";
 
 /** Whether a person may take the run on screen over, to teach how it is done. */
@@ -14,12 +15,12 @@ export function canTeachLiveRun(): boolean {
 
 /**
  * A person wants to teach what the overlay shows: a run at work, or one that has failed. `chooser` says that the overlay
- * asks them next what should have been done.
+ * asks them next what should have been done; without it the web app is told of their wish.
  */
 export function requestTeach(): { ok: boolean; chooser?: true } {
   if (hasLiveRun()) return endLiveRunForCorrection() ? { ok: true, chooser: true } : { ok: false };
   const corrections = correctionFlow();
-  if (!corrections?.canOfferFix()) return { ok: false };
+  if (!corrections?.canOfferFix()) return { ok: rebroadcastLastCuaRunFailureWithTeach() };
   corrections.offerFixOnOverlay().catch((error) => log("overlay", `correction chooser failed: ${error}`));
   return { ok: true, chooser: true };
 }

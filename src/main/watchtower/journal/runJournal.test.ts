@@ -1,12 +1,11 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { WIRE_RUN_ID_RE } from "../runIds.ts";
 import { appendJournalIndexRow } from "./journalIndex.ts";
-import { beginRunJournal, isRunActive, type RunJournalOptions, STDERR_JOURNAL_CAP_BYTES } from "./runJournal.ts";
+import { beginRunJournal, isRunActive, STDERR_JOURNAL_CAP_BYTES } from "./runJournal.ts";
 import { sanitizeArgv } from "./sanitizeArgv.ts";
-import { discardLeftoverStaging } from "./staging.ts";
 
 function place() {
   const folder = mkdtempSync(join(tmpdir(), "journal-"));
@@ -31,17 +30,7 @@ const ended = { exitCode: 1, signal: null, errorCode: "focus_lost" };
 
 test("a flooded standard error is kept up to its cap, and the record says that it was cut", () => {
   const { indexPath, stagingRoot, rows } = place();
-  let stderr = Buffer.alloc(0);
-  let record: Record<string, unknown> = {};
-  const options: RunJournalOptions = {
-    indexPath,
-    stagingRoot,
-    takeStaging(stageDir) {
-      stderr = readFileSync(join(stageDir, "stderr.log"));
-      record = JSON.parse(readFileSync(join(stageDir, "journal.json"), "utf8"));
-    },
-  };
-  const journal = beginRunJournal(meta, options);
+  const journal = beginRunJournal(meta, { indexPath, stagingRoot });
   expect(journal.runId).toMatch(WIRE_RUN_ID_RE);
   expect(isRunActive(journal.runId)).toBe(true);
   expect(statSync(journal.stageDir ?? "").mode & 0o777).toBe(0o700);
@@ -52,6 +41,8 @@ test("a flooded standard error is kept up to its cap, and the record says that i
   journal.finish(ended);
   journal.finish(ended);
 
+  const stderr = readFileSync(join(journal.stageDir ?? "", "stderr.log"));
+  const record = JSON.parse(readFileSync(join(journal.stageDir ?? "", "journal.json"), "utf8"));
   const marker = "\n[watchtower] stderr truncated at cap\n";
   expect(stderr.length).toBe(STDERR_JOURNAL_CAP_BYTES + marker.length);
   expect(stderr.toString().endsWith(marker)).toBe(true);
@@ -65,20 +56,6 @@ test("a flooded standard error is kept up to its cap, and the record says that i
   });
   expect(rows()).toMatchObject([{ kind: "run", runId: journal.runId, errorCode: "focus_lost", staged: true }]);
   expect(isRunActive(journal.runId)).toBe(false);
-});
-
-test("no evidence stays behind: not of a finished run, not of an earlier start, and the running one keeps its own", async () => {
-  const { indexPath, stagingRoot } = place();
-  const finished = beginRunJournal(meta, { indexPath, stagingRoot });
-  const running = beginRunJournal(meta, { indexPath, stagingRoot });
-  finished.appendStderr("Marie Tremblay\n");
-  finished.finish(ended);
-  await vi.waitFor(() => expect(existsSync(finished.stageDir ?? "")).toBe(false));
-
-  writeFileSync(join(stagingRoot, "stray.png"), "");
-  await discardLeftoverStaging(isRunActive, stagingRoot);
-  expect(readdirSync(stagingRoot)).toEqual([running.runId]);
-  running.finish(ended);
 });
 
 test("a run that may not be recorded leaves its row alone", () => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { runIdMint } from "../runIds.ts";
 import { appendJournalIndexRow, type JournalIndexOptions } from "./journalIndex.ts";
 import { sanitizeArgv } from "./sanitizeArgv.ts";
-import { discardStaging, stagingRootDir } from "./staging.ts";
+import { JOURNAL_FILES, stagingRootDir } from "./staging.ts";
 
 /** What an engine run is about. */
 export interface RunMeta {
@@ -33,7 +33,7 @@ export interface RunJournalHandle {
   readonly stageDir: string | null;
   readonly finished: boolean;
   appendStderr(text: string): void;
-  /** Closes the journal. A second call does nothing. */
+  /** Closes the journal, and leaves the folder to be sealed. A second call does nothing. */
   finish(outcome: RunOutcome): void;
 }
 
@@ -42,8 +42,6 @@ export interface RunJournalOptions extends JournalIndexOptions {
   /** The clinic does not allow recordings: the run leaves its row in the index and nothing else. */
   noStaging?: boolean;
   stagingRoot?: string;
-  /** Takes the finished folder. It holds screens and names in the clear, so without a taker it is deleted. */
-  takeStaging?: (stageDir: string) => void;
 }
 
 export const STDERR_JOURNAL_CAP_BYTES = 5 * 1024 * 1024;
@@ -53,10 +51,10 @@ const activeRuns = new Set<string>();
 
 /** Opens the journal of an engine run, before the engine starts. */
 export function beginRunJournal(meta: RunMeta, options: RunJournalOptions = {}): RunJournalHandle {
-  const { nowMs = Date.now(), noStaging, stagingRoot = stagingRootDir(), takeStaging = discardStaging } = options;
+  const { nowMs = Date.now(), noStaging, stagingRoot = stagingRootDir() } = options;
   const runId = mintJournalId(nowMs);
   const stageDir = noStaging ? null : makeStaging(join(stagingRoot, runId));
-  const stderr = stageDir ? captureStderr(join(stageDir, "stderr.log")) : null;
+  const stderr = stageDir ? captureStderr(join(stageDir, JOURNAL_FILES.stderr)) : null;
   if (stageDir) activeRuns.add(runId);
   let finished = false;
 
@@ -85,7 +83,7 @@ export function beginRunJournal(meta: RunMeta, options: RunJournalOptions = {}):
       const durationMs = endMs - nowMs;
 
       if (stageDir && stderr) {
-        writeRecord(join(stageDir, "journal.json"), {
+        writeRecord(join(stageDir, JOURNAL_FILES.record), {
           runId,
           ...about,
           argv: sanitizeArgv(meta.argv),
@@ -101,7 +99,6 @@ export function beginRunJournal(meta: RunMeta, options: RunJournalOptions = {}):
           ...stderr.close(),
           tarnelPid: process.pid,
         });
-        takeStaging(stageDir);
       }
       appendJournalIndexRow(
         {

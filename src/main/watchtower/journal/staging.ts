@@ -1,7 +1,10 @@
-import { readdir, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { log, messageOf } from "../../base/log.ts";
 import { watchtowerRoot } from "./journalIndex.ts";
+
+/** What the journal itself puts into a run's folder; all else there is the engine's evidence. */
+export const JOURNAL_FILES = { record: "journal.json", stderr: "stderr.log" };
 
 /** Where the runs that are going on keep their evidence, one folder a run. */
 export function stagingRootDir(): string {
@@ -18,16 +21,4 @@ export async function discardStaging(path: string): Promise<boolean> {
     log("watchtower", `run evidence not deleted yet, the next start tries again: ${messageOf(error)}`);
     return false;
   }
-}
-
-/** Deletes what an earlier start of the program left behind, and nothing of the runs going on now. */
-export async function discardLeftoverStaging(
-  isActive: (runId: string) => boolean,
-  root = stagingRootDir(),
-): Promise<void> {
-  const names = await readdir(root).catch(() => []);
-  const leftovers = names.filter((name) => !isActive(name));
-  const discarded = await Promise.all(leftovers.map((name) => discardStaging(join(root, name))));
-  const count = discarded.filter(Boolean).length;
-  if (count > 0) log("watchtower", `startup sweep: ${count} orphan run(s) discarded`);
 }

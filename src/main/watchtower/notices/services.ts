@@ -1,0 +1,29 @@
+// What a report needs of the world around it. A caller may replace any of it for one call.
+import { readFile } from "node:fs/promises";
+import { getSettings } from "../../base/settings.ts";
+import { sealBundle } from "../bundles/format.ts";
+import { type EmitBundle, hasWebRendererUploadTarget, sendToUploadingPages } from "../bundles/handOver.ts";
+import { bundleOfRun } from "../bundles/runBundles.ts";
+import { watchtowerDiagnosticRecordingsEnabled, watchtowerTelemetryEnabled } from "../consentGates.ts";
+import { tarnelMachineLabel } from "../incidents/incident.ts";
+import { broadcastRunFailed } from "./noticeMemory.ts";
+import { tryConsumeAutoUploadSlot } from "./uploadSlots.ts";
+
+const AUTO_BUNDLE_UPLOAD_ENABLED: boolean = true;
+
+export const noticeServices = {
+  nowMs: () => Date.now(),
+  machineLabel: tarnelMachineLabel,
+  telemetryEnabled: () => watchtowerTelemetryEnabled(getSettings()),
+  autoUploadEnabled: () => AUTO_BUNDLE_UPLOAD_ENABLED,
+  diagnosticRecordingsEnabled: () => watchtowerDiagnosticRecordingsEnabled(getSettings()),
+  bundleOfRun,
+  sealBundle,
+  readFile: (path: string): Promise<Buffer> => readFile(path),
+  tryConsumeUploadSlot: () => tryConsumeAutoUploadSlot(),
+  hasUploadTarget: hasWebRendererUploadTarget,
+  emitBundle: sendToUploadingPages as EmitBundle,
+  emitRunFailed: broadcastRunFailed,
+};
+
+export type NoticeServices = typeof noticeServices;
