@@ -1,6 +1,8 @@
+import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
 import { type Call, readFlags } from "./call.ts";
 import { type CommandResult, Engine } from "./Engine.ts";
+import { keepEvidence } from "./evidence.ts";
 import { troubleAtStart } from "./trouble.ts";
 import { readWishes, takeWishesForNextRun } from "./wishes.ts";
 
@@ -28,7 +30,9 @@ const wishes = { ...readWishes(), ...(call.onScreen && takeWishesForNextRun()) }
 await troubleAtStart(wishes);
 const engine = new Engine(given, wishes);
 if (wishes.asks) await engine.think(`The answer is ${await engine.ask(wishes.asks)}.`);
-const result = await run(engine);
+if (wishes.recordingBytes) keepEvidence("recording.bin", randomBytes(wishes.recordingBytes));
+const result = { ...(await run(engine)), ...wishes.addsToResult };
+if (wishes.says) engine.say(wishes.says);
 engine.close();
 if (wishes.trouble !== "ends without a result") process.stdout.write(`${JSON.stringify(result, null, 2)}\n`);
 if (wishes.trouble === "hangs after its result") {

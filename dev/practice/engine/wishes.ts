@@ -19,6 +19,12 @@ export interface EngineWishes {
     | "schedule_too_narrow";
   /** The work fails, for this reason and at this place. */
   fails?: { reason: string; at?: string };
+  /** A line of standard error after the work, as a failure's cause is told. */
+  says?: string;
+  /** Fields laid over the command's result, such as a failure record. */
+  addsToResult?: Record<string, unknown>;
+  /** Leaves a recording of this size among its evidence. */
+  recordingBytes?: number;
   /** How many patients the walk reads before it fails, or in spite of a schedule that it can't read. */
   patientsFirst?: number;
   /** Holds still before the first step or thought with these words in it, says "[practice] holding", and waits for `letGo`. */

@@ -9,6 +9,7 @@ import { messageOf } from "../../../src/main/base/log.ts";
 import { AccountRoutes } from "./routes/account.ts";
 import { pageRoutes } from "./routes/page.ts";
 import type { Practice, Routes, ServerArea } from "./routes/route.ts";
+import { SupportRoutes } from "./routes/support.ts";
 import { todayRoutes } from "./routes/today.ts";
 
 /** Where `npm start` serves the practice, when nobody else does. */
@@ -26,6 +27,7 @@ export async function startWebApp(port = 0) {
 
   const areas = {
     account: new AccountRoutes(),
+    support: new SupportRoutes(),
     today: todayRoutes(practice),
   };
 

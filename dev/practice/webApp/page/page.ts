@@ -3,6 +3,8 @@ import { byId } from "../../../../src/pages/shared/page.ts";
 import { showAreas } from "./Area.ts";
 import { phoneCall } from "./areas/phoneCall.ts";
 import { recording } from "./areas/recording.ts";
+import { bundles } from "./areas/support/bundles.ts";
+import { failedRuns } from "./areas/support/failedRuns.ts";
 import { today } from "./areas/today.ts";
 import { note, say, tarnel } from "./parts.ts";
 import { offerSoftware } from "./software.ts";
@@ -27,7 +29,7 @@ if (tarnel) {
 
     Learning: [],
 
-    Support: [],
+    Support: [failedRuns, bundles],
 
     Updates: [],
   });

@@ -32,6 +32,7 @@ import type { ScreenPms } from "./screenPms.ts";
 const ERROR_PANE_HANDBACK_MS = 3 * 60_000;
 /** A pane that asks for something stays longer. */
 const LONG_PANE_MS = 5000;
+const ALREADY_SHARED = "We've already shared the diagnostic with our team automatically.";
 
 /** What the adapter remembers of today, and who hears of it. */
 export interface Roster {
@@ -149,13 +150,13 @@ async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk)
     });
   }
   screen.endSteps();
-  const pane = await paneWithContext(pms, failed, {
+  const told = await paneWithContext(pms, failed, {
     kind: "error",
     headline,
-    detail: note ? `${detail}\n\n${note}` : detail,
     canRetry: true,
     ...(failed.result.cancelled && { stopped: true }),
   });
+  const pane = { ...told, detail: [detail, told.reported ? ALREADY_SHARED : note].filter(Boolean).join("\n\n") };
   const answered = screen.showFailure(pane);
   letPersonCorrect(pms, screen, failed, pane);
   const answer = await withTimeout(answered, ERROR_PANE_HANDBACK_MS, "no answer").catch(() => "parked");
@@ -186,8 +187,7 @@ function wordFailure(pms: ScreenPms, screen: PmsScreen, { result, schedule, logF
     };
   }
   const logs = logFolder && `Debug logs (screenshots + the agent's step-by-step reasoning):\n${logFolder}`;
-  const shared = "We've already shared the diagnostic with our team automatically.";
-  return { ...pms.friendlyError(result), note: pms.coreJob ? shared : (logs ?? undefined) };
+  return { ...pms.friendlyError(result), note: pms.coreJob ? undefined : (logs ?? undefined) };
 }
 
 function technicalDetail({ result }: FailedWalk): string {

@@ -35,9 +35,17 @@ const BOOKING = [
   ...["--time", "10:00", "--patient-id", "104", "--patient-name", "Théo Bélanger"],
 ];
 
+/** Answers once a failure is filed too. */
 function run(wishes: EngineWishes = {}, options: CuaRunOptions = {}, args = BOOKING) {
   const envOverride = { [WISHES_VARIABLE]: JSON.stringify({ paceMs: 5, ...wishes }), ...options.envOverride };
-  return runCUACommand(args, { timeoutMs: 10_000, ...options, envOverride });
+  const filed = Promise.withResolvers<void>();
+  const onRunFailureReport: CuaRunOptions["onRunFailureReport"] = (report) => {
+    options.onRunFailureReport?.(report);
+    filed.resolve();
+  };
+  return runCUACommand(args, { timeoutMs: 10_000, ...options, envOverride, onRunFailureReport }).finally(
+    () => filed.promise,
+  );
 }
 
 /** What the journal index was told since the last call. */
