@@ -1,8 +1,9 @@
-import { globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { globSync, readdirSync, readFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
+import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
 
 const watchtower = (program: Program, name: string) => join(program.userData, "watchtower", name);
@@ -46,18 +47,12 @@ function expectToHold(program: Program, sealed: Buffer, evidence: { name: string
   for (const { name, bytes } of evidence) expect(opened.get(name)?.equals(bytes), name).toBe(true);
 }
 
-async function keepPicture(program: Program, name: string): Promise<void> {
-  const pictures = join(import.meta.dirname, "../build/pictures");
-  mkdirSync(pictures, { recursive: true });
-  writeFileSync(join(pictures, `failed-run-${name}.png`), await program.picture("screen"));
-}
-
 test("a failed walk reaches the maker, and the person can offer to teach it", async () => {
   await using program = await startProgram();
   const page = await beginWalk(program, {}, "The next run fails");
   const overlay = await program.page("overlay");
   await overlay.getByText("The failure details were sent to support automatically.").waitFor();
-  await keepPicture(program, "1-pane");
+  await keepScreenPicture(program, "failed-run-1-pane", overlay);
   await overlay.locator("#teach").click();
   await page.getByText("Somebody wants to teach import-todays-charts").waitFor();
 
@@ -81,7 +76,7 @@ test("a failed walk reaches the maker, and the person can offer to teach it", as
     "steps/1.txt",
   ]);
   expect(readdirSync(watchtower(program, "staging"))).toEqual([]);
-  await keepPicture(program, "2-support");
+  await keepScreenPicture(program, "failed-run-2-support", page);
 });
 
 test("a large recording comes in pieces and is opened byte for byte; with one byte changed it is refused", async () => {
@@ -103,7 +98,7 @@ test("with telemetry off nothing leaves, and the pane doesn't say that it did", 
   const page = await beginWalk(program, { fails: { reason: "click target not located" } });
   const overlay = await program.page("overlay");
   await overlay.getByText("This one's on us. If it keeps happening, contact Corvane support.").waitFor();
-  await keepPicture(program, "3-unreported");
+  await keepScreenPicture(program, "failed-run-3-unreported", overlay);
   expect(await overlay.locator("#error-detail").innerText()).not.toContain("shared");
   expect(await told(page)).toEqual([]);
 });

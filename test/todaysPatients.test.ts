@@ -1,25 +1,17 @@
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { dayFromToday } from "../dev/practice/day.ts";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
 import type { InputEvent } from "../src/main/platform/contract.ts";
+import { keepScreenPicture } from "./pictures.ts";
 import { crash, type Program, startProgram } from "./program.ts";
 
-const pictures = join(import.meta.dirname, "../build/pictures");
 let program: Program;
 let webApp: Page;
 
-/** Keeps what the person sees once the page that has just changed has come to rest. */
-async function keepPicture(name: string, page = webApp): Promise<void> {
-  await page.evaluate(() => {
-    const moving = document.getAnimations().filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity);
-    return Promise.allSettled(moving.map(({ finished }) => finished));
-  });
-  mkdirSync(pictures, { recursive: true });
-  writeFileSync(join(pictures, `patients-${name}.png`), await program.picture("screen"));
-}
+const keepPicture = (name: string, page = webApp) => keepScreenPicture(program, `patients-${name}`, page);
 
 const engineIs = (wishes: EngineWishes) =>
   wish(join(program.home, "engine"), { paceMs: 100, patientsFirst: 3, ...wishes });

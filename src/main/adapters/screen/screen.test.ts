@@ -220,6 +220,7 @@ describe("today's patients, read from the screen", () => {
     await engineStandsStill();
     killAllInflightChildren("user");
     expect(await failurePane()).toMatchObject({ headline: "Chart sync stopped", stopped: true, canRetry: true });
+    expect(await failurePane()).not.toHaveProperty("failureClass");
     overlay.answer("dismiss");
     expect(await reading).toContain("Chart sync stopped");
     expect([imported.mock.calls, vi.mocked(broadcast).mock.calls]).toEqual([[], []]);

@@ -31,7 +31,7 @@ async function seal(): Promise<void> {
 
 function bareStream(): Promise<void> {
   async function* pieces() {
-    for (const name of readdirSync(folder)) yield* createReadStream(join(folder, name));
+    for (const name of readdirSync(folder)) yield* createReadStream(join(folder, name), { highWaterMark: MIB });
   }
   return pipeline(pieces, createCipheriv("aes-256-gcm", randomBytes(32), randomBytes(12)), createWriteStream(output));
 }
