@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { app, BrowserWindow } from "electron";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from "vitest";
 import type { WindowState } from "../dev/electron/windowState.ts";
+import { PracticeDesktop } from "../dev/practice/desktop/PracticeDesktop.ts";
 import { handleAutomationRequests } from "../src/main/ipc/automation.ts";
 import { handleCardRequests } from "../src/main/ipc/cards.ts";
 import { useDesktop } from "../src/main/platform/desktop.ts";
@@ -55,6 +56,22 @@ export function useOwnWindows(): void {
     app.exit();
     await vi.waitFor(() => expect(exit).toHaveBeenCalled(), LIMIT_MS);
   });
+}
+
+/** After `useOwnWindows`: each test's windows stand on a practice's desktop, and it has a home and settings of its own. */
+export function usePracticeDesktop(): { desktop: PracticeDesktop; home: string } {
+  const stage = { desktop: new PracticeDesktop(), home: "" };
+  const temporary = tmpdir();
+  app.on("browser-window-created", (_event, window) => {
+    stage.desktop.adopt(window, () => screen.dipToScreenRect(window, window.getBounds()));
+  });
+  beforeEach(() => {
+    stage.desktop = new PracticeDesktop();
+    stage.home = mkdtempSync(join(temporary, "home-"));
+    for (const name of ["LOCALAPPDATA", "TMPDIR", "CORVANE_CUA_HOME"]) vi.stubEnv(name, stage.home);
+    useDesktop(stage.desktop);
+  });
+  return stage;
 }
 
 /** Asks again until there is an answer, without moving the program's clock. */

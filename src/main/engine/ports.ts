@@ -3,11 +3,8 @@ import { port } from "../base/port.ts";
 
 /** A run that is about to drive the screen. */
 export interface ScreenRun {
-  /**
-   * Where the capture shield may answer the engine; the watch names it to the engine as CORVANE_CUA_PROTECT_FILE. Null
-   * when the run's caller opened a shield of its own, whose lines the watch leaves alone.
-   */
-  protectFile: string | null;
+  /** Where the capture shield may answer the engine; the watch names it to the engine as CORVANE_CUA_PROTECT_FILE. */
+  protectFile: string;
   /** Adds text to the run's kept standard error; whoever writes lines ends them. */
   journal(text: string): void;
 }

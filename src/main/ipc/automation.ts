@@ -1,5 +1,7 @@
 import type { WebContents } from "electron";
+import { IPC } from "../../shared/channels/index.ts";
 import { cancelAutomationByUser } from "../overlay/activity/cancelAutomation.ts";
+import { noteOverlayChromeRects } from "../overlay/shield/paintedChrome.ts";
 import { endLiveCallDrag, setLiveCallMouseInteractive, startLiveCallDrag } from "../overlay/side/liveCall.ts";
 import { endSnippetDrag, setSnippetMouseInteractive, startSnippetDrag } from "../overlay/side/snippet.ts";
 import { presses } from "../overlay/waits/presses.ts";
@@ -9,7 +11,7 @@ import { setOverlayMouseInteractive } from "../overlay/window/clickThrough.ts";
 import { setOverlayTextEntry } from "../overlay/window/keyboard.ts";
 import { noteOverlayPainted } from "../overlay/window/reveal.ts";
 import { roleOf } from "../webApp/windows.ts";
-import { did, handle } from "./handle.ts";
+import { did, handle, listen } from "./handle.ts";
 
 export function handleAutomationRequests(): void {
   handle({
@@ -34,6 +36,7 @@ export function handleAutomationRequests(): void {
     START_OVERLAY_DRAG: (_, page) => did(cardOf(page).startDrag()),
     END_OVERLAY_DRAG: (_, page) => did(cardOf(page).endDrag()),
   });
+  listen(IPC.OVERLAY_CHROME_RECTS, ({ rects }) => noteOverlayChromeRects(rects));
 }
 
 /** The pages of three windows tell of the pointer on the same channels, each for its own window. */

@@ -2,6 +2,7 @@ import { buildSettings } from "../base/buildSettings.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { TARNEL_VERSION } from "../base/version.ts";
 import { interruptRepairCommit } from "../engine/gates/repairCommit.ts";
+import { applyCaptureShield } from "../overlay/shield/captureShield.ts";
 import { answerAgreement } from "../shell/agreement.ts";
 import { switchAppTarget } from "../shell/environmentSwitch.ts";
 import { navigate } from "../shell/leaving.ts";
@@ -22,6 +23,7 @@ export function handleProgramRequests(): void {
     SAVE_SETTINGS: ({ patch: { directDb: _, ...patch } }) => {
       const saved = saveSettings(patch);
       alignLoginItem();
+      applyCaptureShield();
       return saved;
     },
     OPEN_SETTINGS: () => {

@@ -36,7 +36,10 @@ const { electron, laptop, monitor } = vi.hoisted(() => {
 });
 
 vi.mock("../watchtower/journal/journalIndex.ts", () => ({ appendJournalIndexRow: () => {} }));
-vi.mock("../base/settings.ts", () => ({ getSettings: () => electron.settings }));
+vi.mock("../base/settings.ts", () => ({
+  getSettings: () => electron.settings,
+  remoteSupportShowsAgentCard: () => false,
+}));
 vi.mock("electron", async () => {
   const { EventEmitter } = await import("node:events");
   class Window extends EventEmitter {

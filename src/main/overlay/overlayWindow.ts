@@ -7,6 +7,8 @@ import { cancelAutomationByUser } from "./activity/cancelAutomation.ts";
 import { forgetOverlayWindow, liveOverlayWindow, overlay, overlayHoldsScreen } from "./current.ts";
 import { fillPageOnceLoaded, forgetPage } from "./page.ts";
 import { forgetProgress } from "./progress.ts";
+import { applyCaptureShield } from "./shield/captureShield.ts";
+import { shield } from "./shield/shieldState.ts";
 import { flushHudMotionFallback, noteOverlayConsoleLine } from "./trace/consoleLines.ts";
 import { dropPendingHudLines } from "./trace/hudTrace.ts";
 import { presses } from "./waits/presses.ts";
@@ -36,7 +38,8 @@ export function takeOverlayWindow(): SharedWindow {
 function takeOver(window: BrowserWindow): void {
   takeKeyboardBack(window);
   setWindowBounds(window, chromeBounds(overlay.chrome));
-  if (!overlayRevealPending()) showOverlayWindow(window, "show");
+  if (!overlayRevealPending() && !shield.overlayHiddenByShield) showOverlayWindow(window, "show");
+  applyCaptureShield();
 }
 
 function createWindow(): BrowserWindow {
@@ -46,7 +49,8 @@ function createWindow(): BrowserWindow {
     ...bounds,
     title: "Corvane — Automation in progress",
   });
-  window.setContentProtection(true);
+  shield.overlayHiddenByShield = false;
+  applyCaptureShield();
   window.setAlwaysOnTop(true, OVERLAY_TOP_LEVEL);
   // Creation may have cut a window as large as the display down to the work area.
   if (overlay.chrome === "agent") setWindowBounds(window, bounds);

@@ -207,14 +207,14 @@ test("those who watch a screen run tell the engine, take their lines, and hear i
   const seen: string[] = [];
   const kept: string[] = [];
   const end = vi.fn();
-  let protectFile: string | null | undefined;
+  let protectFile = "";
   watchScreenRun.connect((screenRun) => {
     protectFile = screenRun.protectFile;
     return {
-      env: { CORVANE_CUA_PROTECT_FILE: String(screenRun.protectFile), CORVANE_CUA_STREAM_THINKING: "1" },
+      env: { CORVANE_CUA_PROTECT_FILE: screenRun.protectFile, CORVANE_CUA_STREAM_THINKING: "1" },
       takeLine(line) {
         seen.push(line);
-        if (line.startsWith("[protect-request]")) writeFileSync(String(screenRun.protectFile), line);
+        if (line.startsWith("[protect-request]")) writeFileSync(screenRun.protectFile, line);
         return line.startsWith("[protect-");
       },
       end,
@@ -226,10 +226,8 @@ test("those who watch a screen run tell the engine, take their lines, and hear i
   expect(kept.join("\n")).not.toMatch(/\[(thinking-delta|protect-\w+|pointer)\]/);
   expect(end).toHaveBeenCalledTimes(1);
 
-  await run({}, { envOverride: { CORVANE_CUA_PROTECT_FILE: "" } });
-  expect(protectFile).toBeNull();
   await run({}, {}, ["probe"]);
   await run({}, { suspendShadowCapture: false });
-  expect(end).toHaveBeenCalledTimes(2);
+  expect(end).toHaveBeenCalledTimes(1);
   watchScreenRun.connect(() => unwatched);
 });

@@ -143,7 +143,7 @@ async function runEngine(args: string[], options: CuaRunOptions, prepared: Prepa
   const startedAt = Date.now();
   const journal = openJournal(args, labels, options);
   const watch =
-    suspendShadowCapture && !COMMANDS_OFF_SCREEN.has(args[0] ?? "") ? openWatch(options, labels, journal) : unwatched;
+    suspendShadowCapture && !COMMANDS_OFF_SCREEN.has(args[0] ?? "") ? openWatch(labels, journal) : unwatched;
   const heard = new Hearing({
     onStderr: journal.appendStderr,
     takeLine: watch.takeLine,
@@ -230,17 +230,16 @@ function openJournal(args: string[], labels: RunLabels, options: CuaRunOptions):
   return journal;
 }
 
-function openWatch(options: CuaRunOptions, labels: RunLabels, journal: RunJournalHandle): RunWatch {
+function openWatch(labels: RunLabels, journal: RunJournalHandle): RunWatch {
   noteScreenRun(journal.runId);
-  const hasOwnShield = options.envOverride?.CORVANE_CUA_PROTECT_FILE !== undefined;
   const shieldFile = join(chartsTempDir(), `corvane_${labels.pmsId ?? "cua"}_${labels.task}_protect.json`);
-  const watch = watchScreenRun({ protectFile: hasOwnShield ? null : shieldFile, journal: journal.appendStderr });
+  const watch = watchScreenRun({ protectFile: shieldFile, journal: journal.appendStderr });
   return {
     ...watch,
     end() {
       watch.end();
       watchPersonAfterRun();
-      if (!hasOwnShield) discardFiles(shieldFile, `${shieldFile}.tmp`);
+      discardFiles(shieldFile, `${shieldFile}.tmp`);
     },
   };
 }

@@ -5,6 +5,7 @@ import type { LiveCallCardState, LiveCallCua, LiveCallView } from "../../../shar
 import { IPC } from "../../../shared/channels/index.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { whenDocumentGoes } from "../../webApp/crashedPage.ts";
+import { protectedBetweenHolds } from "../shield/shieldState.ts";
 import { SideCard } from "./SideCard.ts";
 
 const CARD_WIDTH = 400;
@@ -25,7 +26,7 @@ const card = new SideCard<LiveCallCardState>({
   size: { width: CARD_WIDTH, height: CARD_HEIGHT },
   channel: IPC.EVENT_LIVE_CALL_STATE,
   takesMouse: (hovered) => hovered && !clickThroughLocked,
-  onOpened: (window) => window.setContentProtection(true),
+  onOpened: (window) => window.setContentProtection(protectedBetweenHolds()),
   onClosed: tellOver,
 });
 
@@ -106,7 +107,11 @@ export function setLiveCallClickThroughLock(locked: boolean): void {
   card.applyMouse();
 }
 
-export const setLiveCallCaptureShield = (held: boolean) => card.setShieldHeld(held);
+export function setLiveCallCaptureShield(held: boolean): void {
+  card.setShieldHeld(held);
+  card.window?.setContentProtection(protectedBetweenHolds());
+}
+
 export const startLiveCallDrag = () => card.startDrag();
 export const endLiveCallDrag = () => card.endDrag();
 

@@ -28,7 +28,7 @@ afterEach(() => {
 /** What a run that begins now finds in its journal, the lane's own line aside. */
 function journalOfRun(during = () => {}): string[] {
   let journal = "";
-  const lane = openAgentLane({ protectFile: null, journal: (text) => (journal += text) });
+  const lane = openAgentLane({ protectFile: "unused", journal: (text) => (journal += text) });
   during();
   lane.end();
   return journal.split("\n").slice(1, -1);

@@ -1,6 +1,7 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { log } from "../../base/log.ts";
 import { liveOverlayWindow } from "../current.ts";
+import { isCaptureShieldHeld, shield } from "../shield/shieldState.ts";
 import { showOverlayWindow } from "./show.ts";
 
 const OVERLAY_REVEAL_FALLBACK_MS = 5000;
@@ -34,6 +35,8 @@ function reveal(why: "painted" | "fallback"): void {
   const { window, openedAtMs } = pending;
   dropReveal(window);
   if (liveOverlayWindow() !== window) return;
-  if (!window.isVisible()) showOverlayWindow(window, "inactive");
+  // The shield shows it when it lets go.
+  if (isCaptureShieldHeld()) shield.overlayHiddenByShield = true;
+  else if (!window.isVisible()) showOverlayWindow(window, "inactive");
   log("overlay", `on screen ${Date.now() - openedAtMs} ms after it opened (${why})`);
 }

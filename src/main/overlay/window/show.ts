@@ -1,6 +1,7 @@
 import type { BrowserWindow } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
 import { sendWhenLoaded } from "../../webApp/broadcast.ts";
+import { overlayWantsProtection } from "../shield/shieldState.ts";
 import { guardPlace, keepOverlayAboveTaskbar } from "./aboveTaskbar.ts";
 import { keepOutOfCaptures } from "./captures.ts";
 import { armClickThrough } from "./clickThrough.ts";
@@ -10,7 +11,7 @@ export function showOverlayWindow(window: BrowserWindow, how: "show" | "inactive
   if (how === "show") window.show();
   else window.showInactive();
   armClickThrough(window);
-  keepOutOfCaptures(window);
+  if (overlayWantsProtection()) keepOutOfCaptures(window);
   keepOverlayAboveTaskbar("show");
   guardPlace();
   sendWhenLoaded(window, IPC.EVENT_OVERLAY_SHOWN, undefined);
