@@ -15,17 +15,13 @@ import { ipcMain } from "./ipcMain.ts";
 import { Menu } from "./Menu.ts";
 import { net } from "./net.ts";
 import { watchPopups, watchTitles } from "./popups.ts";
+import { powerMonitor } from "./powerMonitor.ts";
 import { session } from "./Session.ts";
 import { screen } from "./screen.ts";
 import { shell } from "./shell.ts";
 
 const { protocol } = session.defaultSession;
 const crashReporter: Pick<Electron.CrashReporter, "start"> = { start() {} };
-/** Somebody always sits at this workstation. */
-const powerMonitor: Pick<Electron.PowerMonitor, "getSystemIdleState" | "getSystemIdleTime"> = {
-  getSystemIdleState: () => "active",
-  getSystemIdleTime: () => 0,
-};
 
 app.once("started", (browser: Browser) => {
   watchPopups(browser);

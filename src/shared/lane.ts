@@ -6,6 +6,10 @@ export const LANE_MODES = ["replay", "verify_replay", "explore_seeded", "explore
 export const SKILL_TRUST_LEVELS = ["doc-draft", "twin-verified", "live-verified", "trusted"] as const;
 export const SKILL_PROVENANCES = ["demo", "doc-draft", "explored", "fleet"] as const;
 
+/** How much harm a task can do. */
+export const RISK_CLASSES = ["read", "low_risk_write", "high_risk_write"] as const;
+export type RiskClass = (typeof RISK_CLASSES)[number];
+
 const SKILL_TASK_ID = /^[a-z0-9_]{1,64}$/;
 const taskId = z.string().regex(SKILL_TASK_ID);
 

@@ -2,6 +2,7 @@ import { app } from "../App.ts";
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { questions } from "../dialog.ts";
 import { Menu } from "../Menu.ts";
+import { powerMonitor } from "../powerMonitor.ts";
 import { type DisplayFacts, screen } from "../screen.ts";
 import { opened } from "../shell.ts";
 import type { WindowState } from "../windowState.ts";
@@ -36,6 +37,10 @@ export interface Orders {
   /** A key for the focused window, by its name in the browser. */
   key?: string;
   displays?: DisplayFacts[];
+  /** For how long nobody has touched the workstation. */
+  idleSeconds?: number;
+  /** Locks or unlocks the screen. */
+  locked?: boolean;
   /** Presses the cross of the window with this name. */
   close?: string;
   /** The person signs out of Windows. */

@@ -1,7 +1,14 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { makeWindowsExecutable } from "./windowsExecutable.ts";
+
+/** What the practice's engine has learned of Open Dental before anybody teaches it. */
+const FIRST_SKILLS = {
+  read_record: { task_name: "Read a chart", trust: "live-verified", risk_class: "read" },
+  calendar_sync: { task_name: "Read the schedule", trust: "trusted", risk_class: "read" },
+  write_note: { task_name: "Write a note", trust: "twin-verified", risk_class: "low_risk_write" },
+};
 
 /** The engine home that the practice's engine reads its wishes from, and where it is found in place of the real one. */
 export function makeEngineHome(home: string): string {
@@ -11,5 +18,36 @@ export function makeEngineHome(home: string): string {
   mkdirSync(folder, { recursive: true });
   if (process.platform === "win32") makeWindowsExecutable(python, main);
   else writeFileSync(python, `#!/bin/sh\nexec '${process.execPath}' '${main}' "$@"\n`, { mode: 0o755 });
+  setEngineVersion(home, "0.3.93");
+  for (const [task, skill] of Object.entries(FIRST_SKILLS)) {
+    if (!existsSync(skillFolder(home, "opendental", task))) putSkill(home, "opendental", task, skill);
+  }
   return home;
+}
+
+/** Null leaves an engine whose version nobody can tell. */
+export function setEngineVersion(home: string, version: string | null): void {
+  const file = join(home, "src", "corvane_cua", "__init__.py");
+  mkdirSync(dirname(file), { recursive: true });
+  if (version === null) rmSync(file, { force: true });
+  else writeFileSync(file, `__version__ = "${version}"\n`);
+}
+
+/** Makes this the current skill of a task. */
+export function putSkill(
+  home: string,
+  pmsId: string,
+  taskId: string,
+  fields: Record<string, unknown>,
+  version = 1,
+): void {
+  const folder = skillFolder(home, pmsId, taskId);
+  const skill = { schema: "skill/v1", task_signature: `${pmsId}::${taskId}`, version, ...fields };
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, `v${String(version).padStart(2, "0")}.skill.json`), JSON.stringify(skill, null, 2));
+  writeFileSync(join(folder, "current.json"), JSON.stringify({ version }));
+}
+
+function skillFolder(home: string, pmsId: string, taskId: string): string {
+  return join(home, "skill_library", pmsId, taskId);
 }

@@ -29,6 +29,8 @@ export interface EngineWishes {
   patientsFirst?: number;
   /** Holds still before the first step or thought with these words in it, says "[practice] holding", and waits for `letGo`. */
   holdsAt?: string;
+  /** Has the clinic's rules in effect, and applies none of them. */
+  ignoresRules?: boolean;
   /** Asks the person before it goes on. */
   asks?: { question: string; options: string[] };
 }

@@ -28,6 +28,8 @@ const DEFAULTS = {
   watchtowerPublicKey: "",
   /** Goes into the key of every bundle, as HKDF's info: exactly 21 ASCII bytes, which the operator's opener shares. */
   bundleKeyLabel: "tarnel-cvwt-bundle-v1",
+  /** The public keys by which the engine checks the fleet's skills, 64 hex digits each, by their labels. */
+  skillTrustAnchors: { "founder-omberly": "", "fleet-registry": "" },
 
   agreement: {
     version: "2026-12",

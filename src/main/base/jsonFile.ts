@@ -1,6 +1,5 @@
 import { copyFileSync, readFileSync } from "node:fs";
 import { basename } from "node:path";
-import type { z } from "zod";
 import { log, messageOf } from "./log.ts";
 import { writeWhole } from "./wholeFile.ts";
 
@@ -11,53 +10,70 @@ export interface JsonFile<T> {
   isReadable(): boolean;
   /** Changes the stored value. Throws while the file is there but cannot be read, so that nothing unseen is lost. */
   update(change: (stored: T) => T): T;
+  /** The two halves of `update`, for a caller who may decide to write nothing. Throws as that does. */
+  edit(): Edit<T>;
+}
+
+export interface Edit<T> {
+  stored: T;
+  save(value: T, write?: (path: string, text: string) => void): void;
 }
 
 interface Rules<T> {
-  schema: z.ZodType<T>;
+  /** Throws for a value that makes the file a damaged one. */
+  schema: { parse(value: unknown): T };
   fallback: () => T;
   /** Markers and counters are written on one line; everything a person may open is spread out. */
   compact?: boolean;
+  /** False for a file whose format ends with its last bracket. */
+  lastLineFeed?: boolean;
+  /** Hears why a file that is there gave no value. */
+  onUnusable?: (error: unknown) => void;
 }
 
+type Found<T> = { is: "sound" | "missing" | "damaged"; value: T } | { is: "unreadable"; value: T; error: unknown };
+
 /** A small state file. A damaged one is copied aside before the default takes its place. */
-export function jsonFile<T>(path: () => string, { schema, fallback, compact }: Rules<T>): JsonFile<T> {
+export function jsonFile<T>(path: () => string, rules: Rules<T>): JsonFile<T> {
+  const { compact, lastLineFeed = true } = rules;
+
+  function edit(): Edit<T> {
+    const target = path();
+    const found = load(target, rules);
+    if (found.is === "unreadable") throw found.error;
+    let damaged = found.is === "damaged";
+    return {
+      stored: found.value,
+      save(value, write = writeWhole) {
+        if (damaged) keepAside(target);
+        damaged = false;
+        write(target, JSON.stringify(value, null, compact ? undefined : 2) + (lastLineFeed ? "\n" : ""));
+      },
+    };
+  }
+
   return {
-    read() {
-      const text = readText(path());
-      return typeof text === "string" ? (parse(text, schema) ?? fallback()) : fallback();
-    },
-    isReadable() {
-      const text = readText(path());
-      return text === null || (typeof text === "string" && parse(text, schema) !== null);
-    },
+    read: () => load(path(), rules).value,
+    isReadable: () => ["sound", "missing"].includes(load(path(), rules).is),
     update(change) {
-      const target = path();
-      const text = readText(target);
-      if (text instanceof Error) throw text;
-      const stored = text === null ? null : parse(text, schema);
-      if (text !== null && stored === null) keepAside(target);
-      const value = change(stored ?? fallback());
-      writeWhole(target, `${JSON.stringify(value, null, compact ? undefined : 2)}\n`);
+      const { stored, save } = edit();
+      const value = change(stored);
+      save(value);
       return value;
     },
+    edit,
   };
 }
 
-/** The file's text, null when there is no file, the error when it is there and cannot be read now. */
-function readText(path: string): string | null | Error {
+function load<T>(path: string, { schema, fallback, onUnusable }: Rules<T>): Found<T> {
+  let text: string | undefined;
   try {
-    return readFileSync(path, "utf8");
+    text = readFileSync(path, "utf8");
+    return { is: "sound", value: schema.parse(JSON.parse(text)) };
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "ENOENT" ? null : (error as Error);
-  }
-}
-
-function parse<T>(text: string, schema: z.ZodType<T>): T | null {
-  try {
-    return schema.parse(JSON.parse(text));
-  } catch {
-    return null;
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return { is: "missing", value: fallback() };
+    onUnusable?.(error);
+    return text === undefined ? { is: "unreadable", value: fallback(), error } : { is: "damaged", value: fallback() };
   }
 }
 

@@ -30,3 +30,8 @@ export function at(timeMs: number, call: () => void): () => void {
   wait();
   return () => clearTimeout(timer);
 }
+
+/** Stops the whole process for a moment, between two tries of a synchronous file call. */
+export function blockFor(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+}

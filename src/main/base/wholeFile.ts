@@ -1,5 +1,6 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { blockFor } from "./timing.ts";
 
 /** Writes a file whole or not at all: to a temporary name beside it, then renamed over it. */
 export function writeWhole(path: string, content: string | Uint8Array, mode?: number): void {
@@ -8,17 +9,22 @@ export function writeWhole(path: string, content: string | Uint8Array, mode?: nu
   try {
     // What a killed program left half-written.
     rmSync(draft, { force: true });
-    const file = openSync(draft, "wx", mode);
-    try {
-      writeFileSync(file, content);
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
+    writeDraft(draft, content, mode);
     renameOver(draft, path);
   } catch (error) {
     rmSync(draft, { force: true });
     throw error;
+  }
+}
+
+/** Makes a new file, whose content is on the disk when the call returns. */
+export function writeDraft(path: string, content: string | Uint8Array, mode?: number): void {
+  const file = openSync(path, "wx", mode);
+  try {
+    writeFileSync(file, content);
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
   }
 }
 
@@ -31,7 +37,7 @@ export function renameOver(from: string, to: string): void {
     } catch (error) {
       const code = (error as NodeJS.ErrnoException).code;
       if (attempt === 5 || (code !== "EPERM" && code !== "EACCES" && code !== "EBUSY")) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20 * attempt);
+      blockFor(20 * attempt);
     }
   }
 }

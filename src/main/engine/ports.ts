@@ -26,6 +26,9 @@ export const watchScreenRun = port<[run: ScreenRun], RunWatch>(() => unwatched);
 /** The folder of a newer engine that was installed over the air; it goes before the engine shipped with the program. */
 export const activeEngineFolder = port<[], string | null>(() => null);
 
+/** The version of the engine in that folder. */
+export const activeEngineVersion = port<[], string | null>(() => null);
+
 /** Whether the engine's runtime passed its check after the program's start; waits until there is a verdict. */
 export const runtimeHealthSettled = port<[], Promise<boolean>>(async () => true);
 

@@ -6,6 +6,7 @@ import { nothingCharted } from "../adapters/openDental/charting/pushOdontogram.t
 import { isDirectDbReady } from "../adapters/openDental/directDb.ts";
 import { adapterRegistry, openDental } from "../adapters/registry.ts";
 import { messageOf } from "../base/log.ts";
+import { purgeAtUserSwitch } from "../preferences/fromWebApp.ts";
 import { invalidateAppJwt } from "../webApp/appJwt.ts";
 import { handle } from "./handle.ts";
 
@@ -22,8 +23,9 @@ export function handleAdapterRequests(): void {
       await adapterOf(sent).clearCache?.();
       return { ok: true };
     },
-    CLEAR_ALL_ADAPTER_CACHES: async () => {
+    CLEAR_ALL_ADAPTER_CACHES: async (sent) => {
       invalidateAppJwt();
+      purgeAtUserSwitch(sent?.clinicId ?? null);
       for (const adapter of adapterRegistry.all()) await adapter.clearCache?.();
       return { ok: true };
     },

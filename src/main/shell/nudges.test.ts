@@ -9,7 +9,10 @@ const world = vi.hoisted(() => ({ idleState: "active", loading: false, heard: []
 
 vi.mock("electron", () => ({
   app: { isPackaged: false },
-  powerMonitor: { getSystemIdleState: () => world.idleState },
+  powerMonitor: {
+    getSystemIdleState: () => world.idleState,
+    getSystemIdleTime: () => (world.idleState === "active" ? 599 : 600),
+  },
 }));
 vi.mock("./busy.ts", () => ({ screenBusy: () => false }));
 vi.mock("../webApp/windows.ts", () => ({

@@ -1,8 +1,8 @@
-import { powerMonitor } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import { localDay } from "../base/localDay.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { every } from "../base/timing.ts";
+import { isWorkstationIdle } from "../platform/idle.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { isWebAppUrl } from "../webApp/origin.ts";
 import { isRendererBusy } from "../webApp/pageClaims.ts";
@@ -34,7 +34,7 @@ export function nudgeDailySync(today = localDay()): void {
 
 /** A locked screen is no idle one: nobody there could undo what a refresh upsets. */
 export function nudgeIdleRefresh(): void {
-  if (powerMonitor.getSystemIdleState(IDLE_SECONDS) !== "idle") {
+  if (!isWorkstationIdle({ idleThresholdSeconds: IDLE_SECONDS, treatLockedAsIdle: false })) {
     refreshedThisIdleSpell = false;
     return;
   }

@@ -102,7 +102,7 @@ export const preferenceChannels = {
   PREFS_APPLIED: request("tarnel:prefs:applied", webApp).takes(noFields).gives<{ applied: AppliedPreferences }>(),
   PREFS_ADOPT_CLINIC: request("tarnel:prefs:adoptClinic", webApp)
     .takes(z.object({ clinicId: id(64) }))
-    .gives<{ ok: true; changed: boolean; removed: number }>(),
+    .gives<{ ok: boolean; changed: boolean; removed: number }>(),
   ADJUSTMENTS_LIST: request("tarnel:adjustments:list", webApp).takes(noFields).gives<{ rows: AdjustmentRow[] }>(),
   ADJUSTMENTS_SET_STATE: request("tarnel:adjustments:setState", webApp)
     .takes(z.object({ prefId: id(128), state: z.enum(["reinstate", "revert"]) }))

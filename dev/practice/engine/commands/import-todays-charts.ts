@@ -2,6 +2,7 @@ import { appendFileSync, statSync, writeFileSync } from "node:fs";
 import { dayFromToday, OPERATORIES, PATIENTS, PROVIDERS, type PracticePatient, VISITS } from "../../day.ts";
 import type { Call } from "../call.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { followRules } from "../rules.ts";
 import type { EngineWishes } from "../wishes.ts";
 
 type Day = NonNullable<EngineWishes["day"]>;
@@ -21,6 +22,7 @@ export default async function importTodaysCharts(engine: Engine): Promise<Comman
   engine.tell("lane", { mode: "replay", task: "read_record", skill_task: "read_record", skill_trust: "live-verified" });
 
   await engine.step("Open the schedule", "executed", async () => {
+    await followRules(engine, "read_record");
     await engine.think("I'm looking for today's column in the schedule.");
     await engine.click();
   });

@@ -6,8 +6,9 @@ import { registerLiveTeachRun } from "../../engine/run/liveTeachRun.ts";
 import type { WarmupSequence } from "../../engine/warmup/warmupSteps.ts";
 import { type ExportResult, runImportTodaysChartsWorkflow } from "../../engine/workflows.ts";
 import { killProcessTree } from "../../platform/processes.ts";
+import { consumeArmedTrialFor } from "../../preferences/trials.ts";
 import type { PmsScreen } from "./pmsScreen.ts";
-import { type CheckedRun, consumeArmedTrialFor } from "./ports.ts";
+import type { CheckedRun } from "./ports.ts";
 import { StepTimeline } from "./StepTimeline.ts";
 import type { ScreenPms } from "./screenPms.ts";
 

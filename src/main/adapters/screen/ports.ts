@@ -31,9 +31,6 @@ export interface FailedRun extends ScreenJobRun {
   repaintFailure: () => void;
 }
 
-/** Takes the correction that waits to be tried by the next run of this job. */
-export const consumeArmedTrialFor = port<[plannerTaskId: string, pmsId: string], string | null>(() => null);
-
 /** Asks the person whether a run that tried out a correction came out right. */
 export const runSettleFlow = port<[run: CheckedRun], Promise<void>>(async () => {});
 

@@ -21,6 +21,11 @@ export function resolveCUAPython(): string {
   return resolveCUARuntime().python;
 }
 
+/** Where a developer keeps the engine's source: beside the program's own. */
+export function engineCheckout(): string {
+  return join(dirname(app.getAppPath()), "corvane-cua");
+}
+
 /** Adds to a child's environment where the engine's modules and libraries are. A newer engine goes before the shipped one. */
 export function applyEngineRuntimePaths(
   env: NodeJS.ProcessEnv,
@@ -54,8 +59,7 @@ function shippedRuntime(): CuaRuntime {
 }
 
 function checkoutRuntime(): CuaRuntime {
-  const checkout = join(dirname(app.getAppPath()), "corvane-cua");
-  const python = venvPython(checkout);
+  const python = venvPython(engineCheckout());
   if (!existsSync(python)) throw new CUAUnavailableError(`no engine was found (expected at ${python})`);
   return { python, pyPath: [] };
 }

@@ -1,0 +1,53 @@
+/** A workstation holds one clinic's rules at a time; when it changes hands, they go. */
+
+import { log, messageOf } from "../base/log.ts";
+import { port } from "../base/port.ts";
+import { type EnvelopeEdit, editEnvelope, emptyEnvelope } from "./envelope.ts";
+import { clearApplied } from "./ledgers/applied.ts";
+
+/** Has the next pull of rules from the web app begin at the beginning. */
+export const rewindPrefPullCursor = port<[], void>(() => {});
+
+export interface Purge {
+  changed: boolean;
+  removed: number;
+  /** Whose rules the file now holds. */
+  clinicId: string | null;
+  /** The file could not be read or written; the next call tries again. */
+  failed?: true;
+}
+
+export function purgeIfClinicChanged(given: string | null): Purge {
+  const clinicId = normalClinicId(given);
+  const edit = editEnvelope();
+  const unchanged = { changed: false, removed: 0, clinicId: edit?.envelope.clinic_id ?? null };
+  if (!clinicId || clinicId === unchanged.clinicId) return unchanged;
+  if (!edit || !purge(edit, clinicId)) return { ...unchanged, failed: true };
+  return { changed: true, removed: edit.envelope.preferences.length, clinicId };
+}
+
+/** Lets a change go on with this clinic's rules and no other's, also where the purge could not be written. */
+export function forClinic(edit: EnvelopeEdit, clinicId: string): EnvelopeEdit {
+  if (edit.envelope.clinic_id === clinicId) return edit;
+  purge(edit, clinicId);
+  return { ...edit, envelope: emptyEnvelope(clinicId) };
+}
+
+export function normalClinicId(given: string | null | undefined): string | null {
+  return given?.trim() || null;
+}
+
+function purge({ envelope, write }: EnvelopeEdit, clinicId: string): boolean {
+  const written = write(emptyEnvelope(clinicId));
+  clearApplied();
+  try {
+    rewindPrefPullCursor();
+  } catch (error) {
+    log("prefs", `pull-cursor rewind failed: ${messageOf(error)}`);
+  }
+  const { clinic_id: before, preferences } = envelope;
+  if (written && (before || preferences.length > 0)) {
+    log("prefs", `clinic changed (${before ?? "none"} → ${clinicId}) — ${preferences.length} rule(s) purged`);
+  }
+  return written;
+}
