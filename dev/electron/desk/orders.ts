@@ -68,7 +68,10 @@ export async function follow({
   displays,
   close,
   endSession,
+  ...world
 }: Orders): Promise<void> {
+  if (world.idleSeconds !== undefined) powerMonitor.idleSeconds = world.idleSeconds;
+  if (world.locked !== undefined) powerMonitor.setLocked(world.locked);
   if (displays) screen.arrange(displays);
   if (answer !== undefined) answerBox(answer);
   if (menu !== undefined && !Menu.pick(({ label }) => label === menu)) throw new Error(`The menu has no "${menu}".`);

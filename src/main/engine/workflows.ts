@@ -1,5 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { join } from "node:path";
+import { isJsonObject } from "../../shared/json.ts";
 import { CUACancelledError, CUAFailureError } from "./errors.ts";
 import { parseWholeJsonObject } from "./output/result.ts";
 import { type CuaRunOptions, type CuaRunResult, runCUACommand } from "./run/command.ts";
@@ -39,7 +40,7 @@ export async function runImportTodaysChartsWorkflow(walk: ChartWalk): Promise<Ex
     output_path: textOrNull(result?.output_path),
     file_size_bytes: numberOrZero(result?.file_size_bytes),
     detail: textOrNull(result?.detail) ?? "",
-    summary: isRecord(summary) ? summary : null,
+    summary: isJsonObject(summary) ? summary : null,
     ...(run.cancelled && { cancelled: true }),
   };
 }
@@ -106,8 +107,4 @@ function textOrNull(value: unknown): string | null {
 
 function numberOrZero(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? value : 0;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

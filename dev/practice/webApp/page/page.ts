@@ -5,7 +5,11 @@ import { phoneCall } from "./areas/phoneCall.ts";
 import { recording } from "./areas/recording.ts";
 import { bundles } from "./areas/support/bundles.ts";
 import { failedRuns } from "./areas/support/failedRuns.ts";
+import { fleetEvents } from "./areas/learning/fleetEvents.ts";
+import { rules } from "./areas/learning/rules.ts";
+import { receipts } from "./areas/tasks/receipts.ts";
 import { today } from "./areas/today.ts";
+import { engineVersion } from "./areas/updates/engineVersion.ts";
 import { note, say, tarnel } from "./parts.ts";
 import { offerSoftware } from "./software.ts";
 
@@ -19,7 +23,7 @@ if (tarnel) {
   showAreas({
     Today: [today],
 
-    Tasks: [],
+    Tasks: [receipts],
 
     Visit: [phoneCall, recording],
 
@@ -27,11 +31,11 @@ if (tarnel) {
 
     Doctor: [],
 
-    Learning: [],
+    Learning: [rules, fleetEvents],
 
     Support: [failedRuns, bundles],
 
-    Updates: [],
+    Updates: [engineVersion],
   });
 
   // Asking for the label tells Tarnel that a page listens, so it comes after all that listen.
