@@ -1,12 +1,12 @@
 // The clinic's web app in small: it uses the page API as the real one does.
 import { byId } from "../../../../src/pages/shared/page.ts";
 import { showAreas } from "./Area.ts";
+import { fleetEvents } from "./areas/learning/fleetEvents.ts";
+import { rules } from "./areas/learning/rules.ts";
 import { phoneCall } from "./areas/phoneCall.ts";
 import { recording } from "./areas/recording.ts";
 import { bundles } from "./areas/support/bundles.ts";
 import { failedRuns } from "./areas/support/failedRuns.ts";
-import { fleetEvents } from "./areas/learning/fleetEvents.ts";
-import { rules } from "./areas/learning/rules.ts";
 import { receipts } from "./areas/tasks/receipts.ts";
 import { today } from "./areas/today.ts";
 import { engineVersion } from "./areas/updates/engineVersion.ts";
