@@ -1,0 +1,56 @@
+// "Show me how": hands a failed job to the recorder of demonstrations.
+import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
+import type { CorrectionContext } from "../../../shared/failure.ts";
+import type { OverlayState } from "../../../shared/overlayState.ts";
+import { log } from "../../base/log.ts";
+import { holdCorrectionOverlay } from "../../overlay/waits/corrections.ts";
+import { resolveAdapterIdForPms, startDemo } from "../ports.ts";
+import type { Panes } from "./finishedJob.ts";
+
+const NO_ADAPTER =
+  "I don't have a way to work this software on this computer, so anything you showed me wouldn't be used. I've flagged it for the Corvane team.";
+const TEACHING_OFF =
+  "I couldn't start recording — teaching is switched off for this computer. Turn it on in Corvane and try again.";
+const NO_RECORDER =
+  "I couldn't start recording, so nothing was shown to me. Run the job again, and if it fails, press Show me how instead there.";
+
+/** With a generation, Cancel and Esc leave the recorder alone while it starts. */
+export async function heavyLeg(
+  job: CoreJobIdentity,
+  { taskId, pmsId, step, code }: CorrectionContext,
+  paint: Panes["paint"],
+  generation?: number,
+): Promise<void> {
+  const adapterId = resolveAdapterIdForPms(pmsId);
+  if (!adapterId) {
+    paint({ kind: "error", headline: "I can't record this here", detail: NO_ADAPTER, canRetry: false });
+    return;
+  }
+  paint(gettingReady());
+  const release = generation === undefined ? undefined : holdCorrectionOverlay(generation);
+  const started = await startDemo({
+    adapterId,
+    task: { kind: "catalog", taskId, displayName: job.label },
+    ...(step && { repair: { step, ...(code && { code }) } }),
+  }).finally(release);
+  if (started.ok) return;
+  log("correction", `recorder start refused: ${started.error || "unknown"}`);
+  const detail = started.consentRequired ? TEACHING_OFF : NO_RECORDER;
+  paint({ kind: "error", headline: "I couldn't start recording", detail, canRetry: false });
+}
+
+function gettingReady(): OverlayState {
+  return {
+    kind: "running",
+    steps: [],
+    teach: {
+      stage: "processing",
+      title: "Getting ready to watch",
+      startedAtMs: Date.now(),
+      captions: { finals: [], interim: "" },
+      inputs: [],
+      steps: 0,
+      note: "One moment — I'm setting up to record what you show me.",
+    },
+  };
+}
