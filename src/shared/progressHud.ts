@@ -1,3 +1,4 @@
+import { fnv1a } from "./fnv1a.ts";
 import type { OverlayState, OverlayStep } from "./overlayState.ts";
 import { STEP_OUTCOMES, type StepOutcome, stepOutcomeForChat } from "./stepOutcome.ts";
 
@@ -372,10 +373,7 @@ function mayYetRestate(partial: string, title: string): boolean {
   return onlyTitleAndFiller(/[\p{L}\p{N}]$/u.test(partial) ? words.slice(0, -1) : words, title);
 }
 
-/** FNV-1a over the text's UTF-16 code units; 0 stands for no text. */
+/** 0 stands for no text. */
 function signature(text: string): number {
-  if (!text) return 0;
-  let hash = 0x811c9dc5;
-  for (let i = 0; i < text.length; i += 1) hash = Math.imul(hash ^ text.charCodeAt(i), 0x01000193);
-  return hash >>> 0;
+  return text ? fnv1a(text) : 0;
 }

@@ -1,0 +1,147 @@
+// One patient's chart, from what the engine saw of it. Each row names the table of Open Dental that it stands for.
+import type {
+  ChartDemographics,
+  ChartProcedure,
+  DentalChartRead,
+  PerioExam,
+  PerioMeasure,
+} from "../../../../shared/record.ts";
+import { compareTexts } from "../../../base/compareTexts.ts";
+import { type EngineRow, isEngineRow } from "../engineRow.ts";
+import { partitionChartScopeRows } from "./chartScopeRows.ts";
+import { columnNumber, columnText } from "./columns.ts";
+
+const MAX_PERIO_EXAMS = 3;
+/** Open Dental's way to say that there is no date. */
+const NO_DATE = "0001";
+
+export function normalizeCuaChartRows(patientExternalId: string, given: unknown[], partial: boolean): DentalChartRead {
+  const { rows, scope } = partitionChartScopeRows(ownRows(given.filter(isEngineRow), patientExternalId.trim()));
+  const tables = Map.groupBy(rows, tableOf);
+  const table = (name: string) => tables.get(name) ?? [];
+  const notes = procedureNotes(table("procnote"));
+  const demographics = table("patient").map(demographicsOf).find(Boolean);
+  return {
+    patientExternalId,
+    surface: "cua-user-query",
+    fetchedAt: new Date().toISOString(),
+    procedures: table("procedurelog").map((row) => procedureOf(row, notes)),
+    toothInitials: table("toothinitial").map((row) => ({
+      toothNum: columnText(row, "ToothNum", "toothNum"),
+      initialType: columnNumber(row, "InitialType", "initialType") ?? 0,
+    })),
+    perioExams: perioExamsOf(table("perioexam"), table("periomeasure")),
+    available: {
+      procedures: tables.has("procedurelog"),
+      toothInitials: tables.has("toothinitial"),
+      perio: tables.has("perioexam") || tables.has("periomeasure"),
+      procNotes: tables.has("procnote"),
+    },
+    ...(partial && { partial, partialNote: "The on-screen chart read was partial." }),
+    ...(demographics && { demographics }),
+    ...(scope && { scope }),
+  };
+}
+
+/** Whose chart the engine opened when it was asked for a name; empty when it doesn't say. */
+export function openedPatNum(rows: unknown[]): string {
+  const patient = rows.filter(isEngineRow).find((row) => tableOf(row) === "patient");
+  return patient ? patNumOf(patient) : "";
+}
+
+/** Leaves out what is known to be somebody else's. A measure names no patient, but the exam that it belongs to. */
+function ownRows(rows: EngineRow[], patNum: string): EngineRow[] {
+  if (!patNum) return rows;
+  const isOwn = (row: EngineRow) => [patNum, ""].includes(patNumOf(row));
+  const exams = Map.groupBy(rows.filter((row) => tableOf(row) === "perioexam"), examNumOf);
+  const ofOthersExam = (row: EngineRow) =>
+    tableOf(row) === "periomeasure" && !patNumOf(row) && exams.get(examNumOf(row))?.some(isOwn) === false;
+  return rows.filter((row) => isOwn(row) && !ofOthersExam(row));
+}
+
+/** Null when the row says nothing of the patient. */
+function demographicsOf(row: EngineRow): ChartDemographics | null {
+  const born = columnText(row, "Birthdate", "birthdate", "BirthDate").slice(0, 10);
+  const gender = columnText(row, "Gender", "gender");
+  const filled = Object.entries({
+    firstName: columnText(row, "FName", "fName", "FirstName"),
+    lastName: columnText(row, "LName", "lName", "LastName"),
+    preferredName: columnText(row, "Preferred", "preferred"),
+    homePhone: columnText(row, "HmPhone", "hmPhone"),
+    workPhone: columnText(row, "WkPhone", "wkPhone"),
+    wirelessPhone: columnText(row, "WirelessPhone", "wirelessPhone"),
+    email: columnText(row, "Email", "email"),
+    dateOfBirth: /^\d{4}-\d{2}-\d{2}$/.test(born) && !born.startsWith(NO_DATE) ? born : "",
+    sex: gender === "0" ? "M" : gender === "1" ? "F" : "",
+  }).filter(([, text]) => text);
+  return filled.length > 0 ? Object.fromEntries(filled) : null;
+}
+
+/** By procedure number; the later note holds. */
+function procedureNotes(rows: EngineRow[]): Map<string, string> {
+  const notes = rows.map((row) => [columnText(row, "ProcNum", "procNum"), columnText(row, "Note", "note")] as const);
+  return new Map(notes.filter(([procNum, note]) => procNum && note));
+}
+
+function procedureOf(row: EngineRow, notes: Map<string, string>): ChartProcedure {
+  const procNum = columnText(row, "ProcNum", "procNum");
+  const provNum = columnText(row, "ProvNum", "provNum");
+  const note = notes.get(procNum);
+  return {
+    procNum,
+    procDate: columnText(row, "ProcDate", "procDate") || null,
+    procStatus: columnNumber(row, "ProcStatus", "procStatus") ?? 0,
+    toothNum: columnText(row, "ToothNum", "toothNum"),
+    surf: columnText(row, "Surf", "surf"),
+    procCode: columnText(row, "ProcCode", "procCode"),
+    descript: columnText(row, "Descript", "descript"),
+    treatArea: columnNumber(row, "TreatArea", "treatArea") ?? 0,
+    paintType: columnNumber(row, "PaintType", "paintType") ?? 0,
+    ...(provNum && { provNum }),
+    ...(note && { note }),
+  };
+}
+
+/** The latest exams; measures whose exam wasn't seen fill up what room is left, without a date. */
+function perioExamsOf(examRows: EngineRow[], measureRows: EngineRow[]): PerioExam[] {
+  const exams = new Map(examRows.map((row) => [examNumOf(row), row]));
+  const measures = Map.groupBy(measureRows, examNumOf);
+  const examOf = (examNum: string): PerioExam => {
+    const row = exams.get(examNum) ?? {};
+    const note = columnText(row, "Note", "note");
+    return {
+      examDate: columnText(row, "ExamDate", "examDate"),
+      ...(note && { note }),
+      measures: (measures.get(examNum) ?? []).map(measureOf),
+    };
+  };
+  const dated = [...exams.keys()].map(examOf).sort((a, b) => compareTexts(b.examDate, a.examDate));
+  const undated = [...measures.keys()].filter((examNum) => !exams.has(examNum)).map(examOf);
+  return [...dated, ...undated].slice(0, MAX_PERIO_EXAMS);
+}
+
+function measureOf(row: EngineRow): PerioMeasure {
+  return {
+    sequenceType: columnNumber(row, "SequenceType", "sequenceType") ?? 0,
+    intTooth: columnNumber(row, "IntTooth", "intTooth", "ToothNum", "toothNum") ?? 0,
+    toothValue: columnNumber(row, "ToothValue", "toothValue"),
+    mb: columnNumber(row, "MBvalue", "mb"),
+    b: columnNumber(row, "Bvalue", "b"),
+    db: columnNumber(row, "DBvalue", "db"),
+    ml: columnNumber(row, "MLvalue", "ml"),
+    l: columnNumber(row, "Lvalue", "l"),
+    dl: columnNumber(row, "DLvalue", "dl"),
+  };
+}
+
+function tableOf(row: EngineRow): string {
+  return columnText(row, "tbl", "table", "TBL").toLowerCase();
+}
+
+function patNumOf(row: EngineRow): string {
+  return columnText(row, "PatNum", "patNum");
+}
+
+function examNumOf(row: EngineRow): string {
+  return columnText(row, "PerioExamNum", "perioExamNum") || "1";
+}
