@@ -1,14 +1,21 @@
-import { busyElsewhere, watchScreenRun } from "./engine/ports.ts";
+import { adapterRegistry } from "./adapters/registry.ts";
+import { armCorrectionForRunEnd, busyElsewhere, watchScreenRun } from "./engine/ports.ts";
 import { getCuaVersionInfo } from "./engine/version/versionInfo.ts";
 import { isAutomationOverlayActive } from "./overlay/current.ts";
+import { correctionFlow } from "./overlay/ports.ts";
 import { isLiveCallOverlayActive } from "./overlay/side/liveCall.ts";
 import { openAgentLane } from "./overlay/trace/agentLane.ts";
+import { armCorrectionForRunEnd as armChooser, canOfferFix, offerFixOnOverlay } from "./tasks/corrections/chooser.ts";
+import { resolveAdapterIdForPms } from "./tasks/ports.ts";
 import { runningEngineVersion } from "./watchtower/incidents/engineVersion.ts";
 
 /** Every question that a room asks upwards, and who answers it. */
 export function connectRooms(): void {
   runningEngineVersion.connect(async () => getCuaVersionInfo().running);
   watchScreenRun.connect(openAgentLane);
+  correctionFlow.connect(() => ({ canOfferFix, offerFixOnOverlay }));
+  armCorrectionForRunEnd.connect(armChooser);
+  resolveAdapterIdForPms.connect((pmsId) => adapterRegistry.resolveAdapterIdForPms(pmsId));
   busyElsewhere.connect(() =>
     isAutomationOverlayActive() ? "overlay" : isLiveCallOverlayActive() ? "live-call" : null,
   );

@@ -5,6 +5,15 @@ import { ClipboardAdapter } from "./ClipboardAdapter.ts";
 import { OpenDentalAdapter } from "./openDental/OpenDentalAdapter.ts";
 import { DentrixCUAAdapter, EaglesoftCUAAdapter, OpenDentalCUAAdapter } from "./screen/ScreenAdapter.ts";
 
+/** The adapter that works a practice software on screen, by the engine's name for that software. */
+const PMS_ID_TO_ADAPTER = new Map([
+  ["opendental", "open-dental-cua"],
+  ["dentrix", "dentrix-cua"],
+  ["eaglesoft", "eaglesoft"],
+  ["abeldent", "abeldent"],
+  ["medesync", "medesync-cua"],
+]);
+
 /** Every practice software that the program can reach, by adapter id and in the order they were registered. */
 export class AdapterRegistry {
   readonly #adapters = new Map<string, PMSAdapter>();
@@ -21,6 +30,11 @@ export class AdapterRegistry {
     const adapter = this.#adapters.get(id);
     if (!adapter) throw new Error(`Unknown adapter id: ${id}`);
     return adapter;
+  }
+
+  resolveAdapterIdForPms(pmsId: string): string | null {
+    const id = PMS_ID_TO_ADAPTER.get(pmsId);
+    return id && this.#adapters.has(id) ? id : null;
   }
 
   all(): PMSAdapter[] {

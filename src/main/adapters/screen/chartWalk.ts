@@ -1,8 +1,9 @@
 import { IPC } from "../../../shared/channels/index.ts";
+import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
 import type { ErrorState } from "../../../shared/overlayState.ts";
 import type { Patient } from "../../../shared/patients.ts";
 import { chartsTempDir, discardFiles } from "../../base/folders.ts";
-import { log, messageOf } from "../../base/log.ts";
+import { log } from "../../base/log.ts";
 import { withTimeout } from "../../base/timing.ts";
 import { measureCapture } from "../../engine/handOff/measureCapture.ts";
 import { probePMSAvailability } from "../../engine/handOff/presence.ts";
@@ -17,8 +18,14 @@ import {
 import { isEmptyDayRead, type ParsedSchedule, parseSchedulesJson } from "../../engine/rows/scheduleSidecar.ts";
 import { createWarmupSequence, type WarmupSequence } from "../../engine/warmup/warmupSteps.ts";
 import { chartsJsonlPath, scheduleSidecarPath } from "../../engine/workflows.ts";
-import { correctionFlow } from "../../overlay/ports.ts";
 import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts";
+import {
+  discardArmedCorrection,
+  openArmedCorrection,
+  registerFailedRunCorrection,
+} from "../../tasks/corrections/chooser.ts";
+import type { FinishedJob } from "../../tasks/corrections/finishedJob.ts";
+import { runSettleFlow } from "../../tasks/settle/settleFlow.ts";
 import { withFailureContext } from "../../watchtower/notices/failureContext.ts";
 import { reportCuaRunFailure } from "../../watchtower/notices/reportRunFailure.ts";
 import { mintRunId } from "../../watchtower/runIds.ts";
@@ -26,7 +33,6 @@ import { broadcast } from "../../webApp/broadcast.ts";
 import { CHART_WALK_TASK, type EngineWalk, runEngineWalk } from "./engineWalk.ts";
 import { STOPPED_BY_PERSON, STOPPED_UNSEEN } from "./friendlyErrors.ts";
 import { type PmsScreen, withPmsScreen } from "./pmsScreen.ts";
-import { discardArmedCorrection, offerCorrection, runSettleFlow, type ScreenJobRun } from "./ports.ts";
 import type { ScreenPms } from "./screenPms.ts";
 
 const ERROR_PANE_HANDBACK_MS = 3 * 60_000;
@@ -156,13 +162,15 @@ async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk)
     canRetry: true,
     ...(failed.result.cancelled && { stopped: true }),
   });
-  const pane = { ...told, detail: [detail, told.reported ? ALREADY_SHARED : note].filter(Boolean).join("\n\n") };
+  let pane = { ...told, detail: [detail, told.reported ? ALREADY_SHARED : note].filter(Boolean).join("\n\n") };
   const answered = screen.showFailure(pane);
-  letPersonCorrect(pms, screen, failed, pane);
+  const repaint = () => screen.overlay.setState(pane);
+  letPersonCorrect(pms, screen, failed, repaint);
   const answer = await withTimeout(answered, ERROR_PANE_HANDBACK_MS, "no answer").catch(() => "parked");
   if (answer === "retry") return;
   if (answer === "parked") {
-    if (!correctionLadderOwnsOverlay()) screen.overlay.setState({ ...pane, canRetry: false });
+    pane = { ...pane, canRetry: false };
+    if (!correctionLadderOwnsOverlay()) repaint();
     screen.leavePane(answered, "now");
   }
   throw new Error(`${headline}\n\n${detail}`);
@@ -200,7 +208,7 @@ async function paneWithContext(pms: ScreenPms, failed: FailedWalk, pane: ErrorSt
   const report = (await failed.readReport()) ?? (failed.withoutCharts ? await reportMissingCharts(pms, failed) : null);
   // A stopped walk has no notice that the web app could teach from: only a correction can take it.
   const stopped = { teachable: true, bundleFiled: false, reported: false };
-  const context = report ?? (failed.result.cancelled && correctionFlow() ? stopped : null);
+  const context = report ?? (failed.result.cancelled ? stopped : null);
   return context ? withFailureContext(pane, context) : pane;
 }
 
@@ -216,36 +224,36 @@ function reportMissingCharts(pms: ScreenPms, { result }: FailedWalk) {
   });
 }
 
-function letPersonCorrect(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk, pane: ErrorState): void {
-  const run = jobRun(pms, screen, "");
-  if (!run) return;
-  if (failed.schedule.scheduleReadRefusal) discardArmedCorrection();
-  else offerCorrection({ ...run, adapterId: null, repaintFailure: () => screen.overlay.setState(pane) });
+function letPersonCorrect(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk, repaintFailure: () => void): void {
+  if (!pms.coreJob || failed.schedule.scheduleReadRefusal) {
+    discardArmedCorrection();
+    return;
+  }
+  registerFailedRunCorrection({ ...finishedWalk(pms, pms.coreJob, screen), runId: "", repaintFailure });
+  openArmedCorrection();
 }
 
 /** The patients are there at once; the card that asks about the correction stays until it is answered. */
 function settleCheckedWalk(pms: ScreenPms, screen: PmsScreen, check: NonNullable<EngineWalk["check"]>): void {
-  const run = jobRun(pms, screen, `settle_${Date.now().toString(36)}`);
-  if (!run || !pms.coreJob) return;
+  if (!pms.coreJob) return;
   const settled = runSettleFlow({
-    ...run,
+    ...finishedWalk(pms, pms.coreJob, screen),
     ...check,
+    runId: `settle_${Date.now().toString(36)}`,
     taskLabel: pms.coreJob.label,
     isRead: true,
     riskClass: "read",
-  }).catch((error) => log("OpenDentalCUAAdapter", `check settle failed: ${messageOf(error)}`));
+  });
   screen.leavePane(settled, "afterwards");
 }
 
-function jobRun(pms: ScreenPms, screen: PmsScreen, runId: string): ScreenJobRun | null {
-  if (!pms.coreJob) return null;
+function finishedWalk(pms: ScreenPms, job: CoreJobIdentity, { overlay }: PmsScreen): Omit<FinishedJob, "runId"> {
   return {
-    overlay: screen.overlay,
+    overlay,
     pmsId: pms.pmsId,
     taskId: CHART_WALK_TASK,
-    plannerTaskId: pms.coreJob.plannerTaskId,
+    plannerTaskId: job.plannerTaskId,
     displayName: pms.descriptor.displayName,
-    runId,
     receiptId: null,
     observed: [],
   };

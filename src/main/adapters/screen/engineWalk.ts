@@ -7,8 +7,8 @@ import type { WarmupSequence } from "../../engine/warmup/warmupSteps.ts";
 import { type ExportResult, runImportTodaysChartsWorkflow } from "../../engine/workflows.ts";
 import { killProcessTree } from "../../platform/processes.ts";
 import { consumeArmedTrialFor } from "../../preferences/trials.ts";
+import type { SettleInput } from "../../tasks/settle/settleFlow.ts";
 import type { PmsScreen } from "./pmsScreen.ts";
-import type { CheckedRun } from "./ports.ts";
 import { StepTimeline } from "./StepTimeline.ts";
 import type { ScreenPms } from "./screenPms.ts";
 
@@ -26,7 +26,7 @@ export interface EngineWalk {
   /** The folder of the engine's own log. */
   logFolder: string | null;
   /** The correction that was tried out, and what the engine made of it. */
-  check: Pick<CheckedRun, "checking" | "checkingInEffect" | "checkingApplied"> | null;
+  check: Pick<SettleInput, "checking" | "checkingInEffect" | "checkingApplied"> | null;
   readReport: FailureReportLatch["read"];
 }
 

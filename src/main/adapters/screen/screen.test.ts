@@ -219,8 +219,12 @@ describe("today's patients, read from the screen", () => {
     const reading = adapter.listPatients().catch((error: Error) => error.message);
     await engineStandsStill();
     killAllInflightChildren("user");
-    expect(await failurePane()).toMatchObject({ headline: "Chart sync stopped", stopped: true, canRetry: true });
-    expect(await failurePane()).not.toHaveProperty("failureClass");
+    expect(await failurePane()).toMatchObject({
+      headline: "Chart sync stopped",
+      stopped: true,
+      failureClass: "teachable",
+      canRetry: true,
+    });
     overlay.answer("dismiss");
     expect(await reading).toContain("Chart sync stopped");
     expect([imported.mock.calls, vi.mocked(broadcast).mock.calls]).toEqual([[], []]);

@@ -13,7 +13,8 @@ export function normalizeGridDate(raw: unknown, now = Date.now()): string | null
   const text = fieldText(raw);
   if (/^\d{4}-\d{2}-\d{2}/.test(text)) return text.slice(0, 10);
   const [, a, b, year] = /^(\d{1,2})[/-](\d{1,2})[/-](\d{4})$/.exec(text) ?? [];
-  const distance = ({ month, day }: { month: number; day: number }) => Math.abs(Date.UTC(Number(year), month - 1, day) - now);
+  const distance = ({ month, day }: { month: number; day: number }) =>
+    Math.abs(Date.UTC(Number(year), month - 1, day) - now);
   const [date] = [
     { month: Number(a), day: Number(b) },
     { month: Number(b), day: Number(a) },

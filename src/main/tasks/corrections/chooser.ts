@@ -30,8 +30,9 @@ export function registerFailedRunCorrection(run: FailedRunCorrection): void {
   failed = { run, takeOver: null };
 }
 
-export function armCorrectionForRunEnd(context: CorrectionContext): void {
+export function armCorrectionForRunEnd(context: CorrectionContext): true {
   armed = { context, atMs: Date.now() };
+  return true;
 }
 
 export function discardArmedCorrection(): void {

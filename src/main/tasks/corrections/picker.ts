@@ -139,7 +139,10 @@ async function handOverToTeach(run: PickInput, { paint }: Panes, noticeRunId: st
 }
 
 /** The person writes the rule out in the web app. */
-function handOverToComposer({ pmsId, plannerTaskId: taskId, receiptId, correction }: PickInput, fieldKey?: string): void {
+function handOverToComposer(
+  { pmsId, plannerTaskId: taskId, receiptId, correction }: PickInput,
+  fieldKey?: string,
+): void {
   if (correction) armTrialCompose({ pmsId, taskId });
   broadcast(IPC.EVENT_PREF_COMPOSE_REQUESTED, {
     pmsId,

@@ -52,7 +52,8 @@ export function buildPickRows(pmsId: string, plannerTaskId: string, observed: Fi
 export function buildValueOptions({ field, observed }: PickRow): string[] {
   const labels = observed?.options.length ? observed.options : field.values.map(({ label }) => label);
   return [...new Set(labels)].filter(
-    (label) => label !== observed?.chosen && screenPrefText(composePrefSentenceForLabel(field, label, observed?.chosen)).ok,
+    (label) =>
+      label !== observed?.chosen && screenPrefText(composePrefSentenceForLabel(field, label, observed?.chosen)).ok,
   );
 }
 

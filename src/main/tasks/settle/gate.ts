@@ -8,18 +8,28 @@ const RESULTS_RIGHT = "Do these results look right?";
 const CARDS = new Map<string, { headline: string; question: string; risk: RiskClass }>([
   ["write-note", { headline: "Note added to the chart", question: CAME_OUT_RIGHT, risk: "low_risk_write" }],
   ["chart-write", { headline: "Findings added to the chart", question: CAME_OUT_RIGHT, risk: "high_risk_write" }],
-  ["sync-calendar", { headline: "Schedule read from the screen", question: "Does the schedule look complete?", risk: "read" }],
+  [
+    "sync-calendar",
+    { headline: "Schedule read from the screen", question: "Does the schedule look complete?", risk: "read" },
+  ],
   ["find-overdue", { headline: "Overdue list ready", question: RESULTS_RIGHT, risk: "read" }],
   ["find-condition", { headline: "Search finished", question: RESULTS_RIGHT, risk: "read" }],
   ["open-patient", { headline: "Patient chart opened", question: "Is the right patient open?", risk: "read" }],
   ["read-record", { headline: "Record read from the chart", question: "Does the chart look right?", risk: "read" }],
-  ["identity-enrich", { headline: "Patients matched to their records", question: "Do the names and dates of birth look right?", risk: "read" }],
+  [
+    "identity-enrich",
+    {
+      headline: "Patients matched to their records",
+      question: "Do the names and dates of birth look right?",
+      risk: "read",
+    },
+  ],
 ]);
 
 /** These have a card only for the check of a correction. */
 const SETTLE_RETIRED_TASKS = ["sync-calendar"];
 const TAUGHT_TASKS = ["run-skill", "do-task"];
-const SETTLE_TASKS = new Set([...CARDS.keys(), ...TAUGHT_TASKS]).difference(new Set(SETTLE_RETIRED_TASKS));
+const SETTLE_TASKS = [...CARDS.keys(), ...TAUGHT_TASKS].filter((taskId) => !SETTLE_RETIRED_TASKS.includes(taskId));
 
 export const SETTLE_TASK_RISK: Partial<Record<string, RiskClass>> = Object.fromEntries(
   [...CARDS].map(([taskId, { risk }]) => [taskId, risk]),
@@ -47,11 +57,15 @@ interface EndedRun {
 export function shouldSettle(run: EndedRun): boolean {
   if (!run.success || run.partial || !run.supportsSettle || run.unattended) return false;
   if (run.checking) return true;
-  return SETTLE_TASKS.has(run.taskId) && (run.humanInitiated || run.sawHumanActivity);
+  return SETTLE_TASKS.includes(run.taskId) && (run.humanInitiated || run.sawHumanActivity);
 }
 
 /** The card waits for its answer only where somebody is known to sit in front of it. */
-export function settleCardMandatory(run: { humanAtInvoke?: boolean; sawHumanActivity?: boolean; remote?: boolean }): boolean {
+export function settleCardMandatory(run: {
+  humanAtInvoke?: boolean;
+  sawHumanActivity?: boolean;
+  remote?: boolean;
+}): boolean {
   return !run.remote && Boolean(run.humanAtInvoke || run.sawHumanActivity);
 }
 

@@ -103,7 +103,10 @@ async function approve(run: SettleInput, { paint }: Panes): Promise<void> {
 /** A run that did without the correction says nothing about it, however well it went. */
 function usedCorrection({ checkingInEffect: inEffect, checkingApplied: applied }: SettleInput): boolean {
   if (inEffect && applied !== false) return true;
-  log("settle", `check approved but the rule was not in effect (inEffect=${inEffect}, applied=${applied}) — not promoting`);
+  log(
+    "settle",
+    `check approved but the rule was not in effect (inEffect=${inEffect}, applied=${applied}) — not promoting`,
+  );
   return false;
 }
 

@@ -53,7 +53,10 @@ export function openedPatNum(rows: unknown[]): string {
 function ownRows(rows: EngineRow[], patNum: string): EngineRow[] {
   if (!patNum) return rows;
   const isOwn = (row: EngineRow) => [patNum, ""].includes(patNumOf(row));
-  const exams = Map.groupBy(rows.filter((row) => tableOf(row) === "perioexam"), examNumOf);
+  const exams = Map.groupBy(
+    rows.filter((row) => tableOf(row) === "perioexam"),
+    examNumOf,
+  );
   const ofOthersExam = (row: EngineRow) =>
     tableOf(row) === "periomeasure" && !patNumOf(row) && exams.get(examNumOf(row))?.some(isOwn) === false;
   return rows.filter((row) => isOwn(row) && !ofOthersExam(row));
