@@ -1,6 +1,7 @@
 /** The receipts of all runs, one file each, kept for good. */
 
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { ReceiptSummary, RunReceipt } from "../../../shared/channels/runs.ts";
 import { coerceFailure } from "../../../shared/failure.ts";
@@ -13,7 +14,7 @@ import { coerceSkillTaskSignature, isSafeScreenshot } from "./coerce.ts";
 
 const RECEIPT_ID = /^[A-Za-z0-9_-]+$/;
 /** A process may have only so many files open, and a receipt that can't be opened would be missing from the list. */
-const FILES_AT_ONCE = 16;
+const FILES_AT_ONCE = 64;
 
 type ReceiptFilter = Partial<Pick<RunReceipt, "job_id" | "pms_id" | "task_id" | "escalated">>;
 
@@ -75,9 +76,13 @@ export class ReceiptStore {
   }
 
   /** The fields are as they were stored, whatever they hold. */
-  async #read(name: string): Promise<RunReceipt | null> {
-    const text = await readFile(join(this.#baseDir, name), "utf8").catch(() => "");
-    return parseJsonObject(text) as RunReceipt | null;
+  #read(name: string): Promise<RunReceipt | null> {
+    // For a small file the callback form is much the quicker one.
+    return new Promise((resolve) => {
+      readFile(join(this.#baseDir, name), "utf8", (error, text) => {
+        resolve(error ? null : (parseJsonObject(text) as RunReceipt | null));
+      });
+    });
   }
 }
 
