@@ -1,3 +1,6 @@
+import { practiceDesktopKey } from "../../../src/main/platform/desktop.ts";
+import type { PracticeDesktop } from "../../practice/desktop/PracticeDesktop.ts";
+import type { SoftwareName } from "../../practice/desktop/software.ts";
 import { app } from "../App.ts";
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { questions } from "../dialog.ts";
@@ -21,6 +24,8 @@ export interface DeskState {
   windows: WindowOnDesk[];
   questions: { message: string; detail: string; buttons: string[] }[];
   opened: string[];
+  /** The practice softwares by name, and whether each is open. */
+  software: Record<string, boolean>;
 }
 
 /** What the person at the desk, or the world around it, does. */
@@ -45,6 +50,8 @@ export interface Orders {
   close?: string;
   /** The person signs out of Windows. */
   endSession?: true;
+  /** Opens or closes a practice software. */
+  software?: { name: SoftwareName; open: boolean };
 }
 
 export function deskState(): DeskState {
@@ -54,6 +61,7 @@ export function deskState(): DeskState {
     }),
     questions: [...questions].map(({ answer: _, ...question }) => question),
     opened,
+    software: practiceDesktop()?.software() ?? {},
   };
 }
 
@@ -68,6 +76,7 @@ export async function follow({
   displays,
   close,
   endSession,
+  software,
   ...world
 }: Orders): Promise<void> {
   if (world.idleSeconds !== undefined) powerMonitor.idleSeconds = world.idleSeconds;
@@ -80,7 +89,13 @@ export async function follow({
   if (scroll) await scrollAt(scroll);
   if (key) await pressKey(key);
   for (const window of BrowserWindow.getAllWindows()) if (window.name === close) window.close();
+  if (software) practiceDesktop()?.[software.open ? "openSoftware" : "closeSoftware"](software.name);
   if (endSession) setImmediate(() => app.endSession());
+}
+
+/** There when the program was started with the practice. */
+function practiceDesktop(): PracticeDesktop | undefined {
+  return Reflect.get(globalThis, practiceDesktopKey);
 }
 
 function answerBox(label: string): void {

@@ -3,6 +3,9 @@ import type { BrowserWindow as ProgramWindow } from "electron";
 import type {
   Desktop,
   InputEvent,
+  PowerShellRun,
+  RegistryData,
+  RegistryPath,
   RunningProcess,
   ScreenRect,
   TitledWindow,
@@ -11,6 +14,7 @@ import type {
 import { credentialsInMemory } from "../../../src/main/platform/emptyDesktop.ts";
 import { hearGlobalInput } from "../../../src/main/platform/inputHook.ts";
 import { nativeHandleString } from "../../../src/main/platform/ownWindow.ts";
+import { SOFTWARE, SOFTWARE_NAMES, type SoftwareName, type SoftwareWindow } from "./software.ts";
 
 const topmost = 0x8;
 const layered = 0x80000;
@@ -20,6 +24,7 @@ interface PracticeWindow extends Omit<TitledWindow, "exe"> {
   cloaked: boolean;
   extendedStyle: number;
   affinity: number;
+  address?: string;
   /** Set on the program's own windows, which also hear of the foreground from here. */
   own?: ProgramWindow;
 }
@@ -33,6 +38,8 @@ export interface NewWindow {
   className?: string;
   rect?: ScreenRect;
   topmost?: boolean;
+  /** What a browser shows in its address bar. */
+  address?: string;
 }
 
 type WindowChange = Partial<
@@ -41,6 +48,9 @@ type WindowChange = Partial<
     "title" | "className" | "rect" | "visible" | "minimised" | "responding" | "cloaked" | "affinity" | "extendedStyle"
   >
 >;
+
+/** How a program's start goes: its windows come after this time, or Windows refuses it in these words. */
+export type ProgramStart = { windowsAfterMs: number } | { refused: string };
 
 /** What a program must do to get the foreground; each step includes the ones before it. */
 export type ForegroundGuard = "open" | "needsAltTap" | "needsAttachedInput" | "closed";
@@ -67,10 +77,14 @@ export class PracticeDesktop implements Desktop {
   #chords: { hwnd: WindowHandle; keys: number[] }[] = [];
   #listeners = new Set<(event: InputEvent) => void>();
   #scriptAnswers: { part: string; output: string }[] = [];
+  #scriptsRun = 0;
+  #registry: { key: string; name: string; data: RegistryData }[] = [];
+  #programStart: ProgramStart = { windowsAfterMs: 2000 };
 
   // What a test does.
 
-  openWindow({ title, exe = "notepad.exe", pid, className = "Window", rect, topmost: onTop }: NewWindow): WindowHandle {
+  openWindow(window: NewWindow): WindowHandle {
+    const { title, exe = "notepad.exe", pid, className = "Window", rect, topmost: onTop, address } = window;
     const hwnd = String(this.#nextHandle);
     this.#nextHandle += 2;
     const owner = pid ?? this.#processes.find((running) => running.exe === exe)?.pid ?? this.startProcess({ exe });
@@ -86,8 +100,31 @@ export class PracticeDesktop implements Desktop {
       cloaked: false,
       extendedStyle: onTop ? topmost : 0,
       affinity: 0,
+      address,
     });
     return hwnd;
+  }
+
+  openSoftware(name: SoftwareName): void {
+    if (!this.software()[name]) for (const window of SOFTWARE[name]) this.openWindow(window);
+  }
+
+  closeSoftware(name: SoftwareName): void {
+    for (const { pid, exe } of this.#processes) if (isPartOf(name, exe)) this.endProcess(pid);
+  }
+
+  /** Which of them show a window. */
+  software(): Record<string, boolean> {
+    const shown = this.#windows.map(({ pid }) => this.processExeName(pid));
+    return Object.fromEntries(SOFTWARE_NAMES.map((name) => [name, shown.some((exe) => isPartOf(name, exe))]));
+  }
+
+  letProgramsStart(how: ProgramStart): void {
+    this.#programStart = how;
+  }
+
+  setRegistryValue(key: RegistryPath, name: string, data: RegistryData): void {
+    this.#registry.unshift({ key, name, data });
   }
 
   /** Shows one of the program's own windows among the others, as Windows does. */
@@ -187,6 +224,11 @@ export class PracticeDesktop implements Desktop {
   /** What PowerShell prints for a script that contains this text. */
   answerScript(part: string, output: string): void {
     this.#scriptAnswers.unshift({ part, output });
+  }
+
+  /** How often PowerShell was started. */
+  scriptsRun(): number {
+    return this.#scriptsRun;
   }
 
   // What the program asks.
@@ -315,18 +357,32 @@ export class PracticeDesktop implements Desktop {
     return true;
   }
 
-  registryValue(): null {
-    return null;
+  /** Runs no file, whatever the path: the process is one in memory, like all others here. */
+  async startProgram(exePath: string): Promise<void> {
+    const how = this.#programStart;
+    if ("refused" in how) throw new Error(how.refused);
+    const exe = basename(exePath);
+    const pid = this.startProcess({ exe });
+    const name = SOFTWARE_NAMES.find((each) => isPartOf(each, exe));
+    setTimeout(() => name && this.processExeName(pid) && this.openSoftware(name), how.windowsAfterMs).unref();
   }
 
-  registryKeys(): string[] {
-    return [];
+  registryValue(key: RegistryPath, name: string): RegistryData | null {
+    return this.#registry.find((value) => isSame(value.key, key) && isSame(value.name, name))?.data ?? null;
   }
 
-  async runPowerShell(script: string): Promise<string> {
+  registryKeys(key: RegistryPath): string[] {
+    const under = this.#registry.filter((value) => isSame(value.key.slice(0, key.length + 1), `${key}\\`));
+    return [...new Set(under.map((value) => value.key.slice(key.length + 1).replace(/\\.*/, "")))].sort();
+  }
+
+  async runPowerShell(script: string, run?: PowerShellRun): Promise<string> {
+    this.#scriptsRun += 1;
     const answer = this.#scriptAnswers.find(({ part }) => script.includes(part));
-    if (!answer) throw new Error("The practice's desktop has no answer for this PowerShell script");
-    return answer.output;
+    if (answer) return answer.output;
+    const browsers = run?.inputs?.CORVANE_BROWSER_WINDOWS?.split(",");
+    if (!browsers) throw new Error("The practice's desktop has no answer for this PowerShell script");
+    return JSON.stringify(Object.fromEntries(browsers.map((hwnd) => [hwnd, [this.#find(hwnd)?.address ?? ""]])));
   }
 
   #find(hwnd: WindowHandle): PracticeWindow | undefined {
@@ -344,7 +400,7 @@ export class PracticeDesktop implements Desktop {
     return place === -1 ? Number.POSITIVE_INFINITY : place;
   }
 
-  #seen({ cloaked, extendedStyle, affinity, own, ...window }: PracticeWindow): TitledWindow {
+  #seen({ cloaked, extendedStyle, affinity, address, own, ...window }: PracticeWindow): TitledWindow {
     const exe = this.processExeName(window.pid)?.toLowerCase() ?? null;
     return { ...window, exe };
   }
@@ -380,4 +436,13 @@ export class PracticeDesktop implements Desktop {
       window.extendedStyle & topmost ? 0 : this.#windows.findIndex((each) => !(each.extendedStyle & topmost));
     this.#windows.splice(under === -1 ? this.#windows.length : under, 0, window);
   }
+}
+
+function isPartOf(name: SoftwareName, exe: string | null): boolean {
+  return SOFTWARE[name].some((window: SoftwareWindow) => window.exe === exe);
+}
+
+/** The registry doesn't mind case. */
+function isSame(one: string, other: string): boolean {
+  return one.toLowerCase() === other.toLowerCase();
 }

@@ -6,11 +6,14 @@
  */
 import { rmSync } from "node:fs";
 import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { app, screen } from "electron";
 import { messageOf } from "../../../src/main/base/log.ts";
 import { practiceDesktopKey } from "../../../src/main/platform/desktop.ts";
 import { PracticeDesktop } from "./PracticeDesktop.ts";
+import { installProgram } from "./software.ts";
 
 const desktop = new PracticeDesktop();
 Object.assign(globalThis, { [practiceDesktopKey]: desktop });
@@ -19,7 +22,10 @@ app.on("browser-window-created", (_event, window) =>
   desktop.adopt(window, () => screen.dipToScreenRect?.(window, window.getBounds()) ?? window.getBounds()),
 );
 
-desktop.openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });
+for (const exe of ["OpenDental.exe", "Dentrix.exe", "Eaglesoft.exe", "AbelDent.exe"]) {
+  installProgram(desktop, join(tmpdir(), "Practice Programs"), exe);
+}
+desktop.openSoftware("Open Dental");
 
 const socket = process.env.TARNEL_PRACTICE_DESKTOP;
 if (socket) listen(socket);

@@ -1,12 +1,20 @@
 import type { ActivePms } from "../../shared/channels/adapters.ts";
+import { withOneBrowserRead } from "../platform/browsers.ts";
 import { adapterRegistry } from "./registry.ts";
+import { probeUnsupportedPmsHints } from "./unsupportedPms.ts";
 
-/** The practice software that is open on this workstation; the first in the registry's order when there are several. */
-export async function detectActivePms(): Promise<ActivePms> {
-  const candidates = adapterRegistry.listCuaDriveableAdapterIds().map((id) => adapterRegistry.get(id));
-  const open = await Promise.all(candidates.map((adapter) => adapter.detect().catch(() => false)));
-  const active = candidates.find((_, index) => open[index]);
-  if (!active) return { kind: "none" };
-  const { id, displayName } = active.descriptor;
-  return { kind: "detected", adapterId: id, displayName };
+/**
+ * The practice software that is open on this workstation; the first in the registry's order when there are several.
+ * They are asked one after the other, since those in a browser may take seconds to answer.
+ */
+export function detectActivePms(): Promise<ActivePms> {
+  return withOneBrowserRead(async () => {
+    for (const adapterId of adapterRegistry.listCuaDriveableAdapterIds()) {
+      const adapter = adapterRegistry.get(adapterId);
+      const isOpen = await adapter.detect().catch(() => false);
+      if (isOpen) return { kind: "detected", adapterId, displayName: adapter.descriptor.displayName };
+    }
+    const candidates = await probeUnsupportedPmsHints();
+    return { kind: "none", ...(candidates.length > 0 && { unsupported: { candidates } }) };
+  });
 }

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { z } from "zod";
 import type { WindowHandle } from "./contract.ts";
 import { desktop } from "./desktop.ts";
@@ -32,11 +33,25 @@ ConvertTo-Json -InputObject $found -Depth 3 -Compress
 
 const answer = z.record(z.string(), z.array(z.string()));
 
+const sharedRead = new AsyncLocalStorage<{ windows?: Promise<BrowserWindow[]> }>();
+
+/** The browsers' windows with their addresses; none on any failure. May take 8 s. */
+export function enumerateChromiumBrowserWindows(): Promise<BrowserWindow[]> {
+  const read = sharedRead.getStore() ?? {};
+  read.windows ??= readAddresses();
+  return read.windows;
+}
+
+/** Whoever asks for the browsers' windows during this work gets what the first one was told. */
+export function withOneBrowserRead<T>(work: () => Promise<T>): Promise<T> {
+  return sharedRead.run(sharedRead.getStore() ?? {}, work);
+}
+
 /**
- * The browsers' windows with their addresses; none on any failure. Only UI Automation can read an address bar, and only
- * PowerShell brings UI Automation along. It is shown the browsers' windows alone: one that hangs would hold it up.
+ * Only UI Automation can read an address bar, and only PowerShell brings UI Automation along. It is shown the browsers'
+ * windows alone: one that hangs would hold it up.
  */
-export async function enumerateChromiumBrowserWindows(): Promise<BrowserWindow[]> {
+async function readAddresses(): Promise<BrowserWindow[]> {
   const windows = desktop()
     .enumVisibleTitledWindows()
     .filter(({ exe, responding }) => responding && CHROMIUM_BROWSER_EXES.includes(exe?.replace(/\.exe$/, "") ?? ""));

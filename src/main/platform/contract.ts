@@ -62,7 +62,7 @@ export interface PowerShellRun {
 /**
  * All that the program asks of Windows. Win32 answers it on a workstation, the practice's desktop in memory in
  * development and tests. Where neither is there, every answer is the one of an empty desktop. Nothing here throws,
- * except the credential store and PowerShell.
+ * except the credential store, PowerShell and the start of a program.
  */
 export interface Desktop {
   /** Whether windows can be seen and moved here at all. */
@@ -117,6 +117,8 @@ export interface Desktop {
    * after a crash. Whether that worked. For what works on the program's behalf, never for what it opens for a person.
    */
   endWithProgram(pid: number): boolean;
+  /** Opens a program for the person, in its own folder; it lives on when this one ends. Rejects when it can't start. */
+  startProgram(exePath: string): Promise<void>;
 
   /** One value of a key, "" naming its default value; null when there is none. */
   registryValue(key: RegistryPath, name: string): RegistryData | null;

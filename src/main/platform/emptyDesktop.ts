@@ -29,6 +29,9 @@ export const emptyDesktop: Desktop = {
   processExeName: () => null,
   killTree: () => false,
   endWithProgram: () => false,
+  startProgram: async () => {
+    throw new Error("Programs are only started on Windows");
+  },
   registryValue: () => null,
   registryKeys: () => [],
   runPowerShell: async () => {

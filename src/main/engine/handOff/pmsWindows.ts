@@ -38,6 +38,12 @@ export function windowsOf(exeNameWithoutExt: string): TitledWindow[] {
     .filter((window) => programOf(window) === name);
 }
 
+/** The first window of one of the programs that has that title. */
+export function titledWindowOf(exeNamesWithoutExt: string[], titlePattern: string): TitledWindow | undefined {
+  const matches = titleTest(titlePattern);
+  return matches ? exeNamesWithoutExt.flatMap(windowsOf).find(matches) : undefined;
+}
+
 /** The executable's name in lower case, without ".exe". */
 export function programOf({ exe }: { exe: string | null }): string | null {
   return exe?.toLowerCase().replace(/\.exe$/, "") ?? null;

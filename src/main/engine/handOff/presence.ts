@@ -1,8 +1,9 @@
 import { basename } from "node:path";
 import { app } from "electron";
+import type { TitledWindow } from "../../platform/contract.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { isProcessRunning } from "../../platform/processes.ts";
-import { isSignedOut, titleTest, windowsOf } from "./pmsWindows.ts";
+import { isSignedOut, titledWindowOf, titleTest, windowsOf } from "./pmsWindows.ts";
 
 /** The practice software itself, a window that stands in for it in development, or neither. */
 export type PmsAvailability = "real" | "mock" | "none";
@@ -37,8 +38,7 @@ export function probeNativeWindowTitled(
 }
 
 export function anyProcessWindowTitled(exeNamesWithoutExt: string[], titlePattern: string): boolean {
-  const matches = titleTest(titlePattern);
-  return matches !== null && exeNamesWithoutExt.flatMap(windowsOf).some(matches);
+  return titledWindowOf(exeNamesWithoutExt, titlePattern) !== undefined;
 }
 
 /**
@@ -58,9 +58,13 @@ function mockAvailability(titlePattern: string): PmsAvailability {
   return isElectronMockRunning(titlePattern) ? "mock" : "none";
 }
 
-/** Whether a development window that stands in for a PMS is open. Never in an installed program. */
 export function isElectronMockRunning(titlePattern: string): boolean {
-  return !app.isPackaged && anyProcessWindowTitled([basename(process.execPath, ".exe")], titlePattern);
+  return electronMockWindow(titlePattern) !== undefined;
+}
+
+/** The development window that stands in for a PMS. An installed program has none. */
+export function electronMockWindow(titlePattern: string): TitledWindow | undefined {
+  return app.isPackaged ? undefined : titledWindowOf([basename(process.execPath, ".exe")], titlePattern);
 }
 
 /** Lets the engine work the development window, which belongs to a program that it would leave alone. */

@@ -1,4 +1,5 @@
-import { type ChildProcess, execFile, spawnSync } from "node:child_process";
+import { type ChildProcess, execFile, spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
 import { win32 } from "node:path";
 import type { PowerShellRun } from "../contract.ts";
 
@@ -30,6 +31,14 @@ export function runPowerShell(script: string, { inputs, timeoutMs }: PowerShellR
     // PowerShell waits for an input that stays open.
     started.stdin?.end();
   });
+}
+
+/** A missing file, a missing right and the need for an administrator all come as an event, after `spawn` has returned. */
+export async function startProgram(exePath: string): Promise<void> {
+  // Windows ends a child with its parent unless it is detached.
+  const child = spawn(exePath, [], { cwd: win32.dirname(exePath), detached: true, stdio: "ignore" });
+  child.unref();
+  await once(child, "spawn");
 }
 
 /** For when the native layer is missing. */

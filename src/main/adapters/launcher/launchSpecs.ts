@@ -1,0 +1,91 @@
+// The practice softwares that Tarnel can open, and which of them a request means.
+
+export interface PmsLaunchSpec {
+  displayName: string;
+  adapterIds: string[];
+  /** Words by which a person may name it. */
+  matchKeywords: string[];
+  /** Without ".exe". */
+  processNames: string[];
+  /** The title of its window once it has loaded. */
+  focusTitlePattern: string;
+  /** The title of a development window that stands in for it. */
+  mockTitlePattern: string;
+  /** Its name under the registry's App Paths. */
+  appPathsKey: string;
+  /** Where its program lies under a Program Files folder. */
+  installSubpaths: string[];
+  /** The environment variable that may name its program's full path. */
+  envOverrideKey: string;
+}
+
+const DENTRIX_TITLE = String.raw`(— |^)[^,()—]+,\s+[^,()—]+\s+\(\d+\)\s*$`;
+const EAGLESOFT_TITLE = String.raw`^Eaglesoft\b.*(- )[^,\[\]-]+,\s+[^,\[\]-]+\s+\[\d+\]\s*$`;
+
+const PMS_LAUNCH_SPECS: PmsLaunchSpec[] = [
+  {
+    displayName: "Open Dental",
+    adapterIds: ["open-dental", "open-dental-cua"],
+    matchKeywords: ["opendental", "open dental", "od", "demodatabase"],
+    processNames: ["OpenDental"],
+    focusTitlePattern: "(Open Dental|Demo Database)",
+    mockTitlePattern: String.raw`-\s+[^,\-]+?,\s+[^,\-]+?\s+-\s+\d+\s*$`,
+    appPathsKey: "OpenDental.exe",
+    installSubpaths: ["Open Dental/OpenDental.exe"],
+    envOverrideKey: "CORVANE_OPENDENTAL_EXE",
+  },
+  {
+    displayName: "Dentrix",
+    adapterIds: ["dentrix", "dentrix-cua"],
+    matchKeywords: ["dentrix"],
+    processNames: ["Dentrix"],
+    focusTitlePattern: DENTRIX_TITLE,
+    mockTitlePattern: DENTRIX_TITLE,
+    appPathsKey: "Dentrix.exe",
+    installSubpaths: [],
+    envOverrideKey: "CORVANE_DENTRIX_EXE",
+  },
+  {
+    displayName: "Eaglesoft",
+    adapterIds: ["eaglesoft"],
+    matchKeywords: ["eaglesoft"],
+    processNames: ["Eaglesoft"],
+    focusTitlePattern: EAGLESOFT_TITLE,
+    mockTitlePattern: EAGLESOFT_TITLE,
+    appPathsKey: "Eaglesoft.exe",
+    installSubpaths: [],
+    envOverrideKey: "CORVANE_EAGLESOFT_EXE",
+  },
+  {
+    displayName: "AbelDent",
+    adapterIds: ["abeldent"],
+    matchKeywords: ["abeldent", "abel dent"],
+    processNames: ["ABELAdo", "AbelDent"],
+    focusTitlePattern: String.raw`^ABELDent\b`,
+    mockTitlePattern: String.raw`^AbelDent\b.*(— )\d+:\s+[^,:—]+,\s+[^,:—]+\s*$`,
+    appPathsKey: "AbelDent.exe",
+    installSubpaths: [],
+    envOverrideKey: "CORVANE_ABELDENT_EXE",
+  },
+];
+
+/** It also stands in "module" and "today", so it counts only where nothing else is named. */
+const LAST_KEYWORD = "od";
+
+/** What a person named goes before the adapter that they work with. */
+export function resolveSpec(adapterId: string, pmsHint = ""): PmsLaunchSpec | undefined {
+  const hint = lettersAndDigits(pmsHint);
+  const namedBy = (counts: (keyword: string) => boolean) =>
+    PMS_LAUNCH_SPECS.find(({ matchKeywords }) =>
+      matchKeywords.some((keyword) => counts(keyword) && hint.includes(lettersAndDigits(keyword))),
+    );
+  return (
+    namedBy((keyword) => keyword !== LAST_KEYWORD) ??
+    namedBy((keyword) => keyword === LAST_KEYWORD) ??
+    PMS_LAUNCH_SPECS.find(({ adapterIds }) => adapterIds.includes(adapterId))
+  );
+}
+
+function lettersAndDigits(text: string): string {
+  return text.toLowerCase().replace(/[^a-z0-9]/g, "");
+}
