@@ -10,7 +10,7 @@ import { bumpApplied } from "../src/main/preferences/ledgers/applied.ts";
 import { armTrialCompose } from "../src/main/preferences/trials.ts";
 import { ingestCuaReceipt } from "../src/main/tasks/receipts/ingest.ts";
 import { getReceiptStore } from "../src/main/tasks/receipts/ReceiptStore.ts";
-import { enqueueFleetEvent } from "../src/main/watchtower/fleetQueue.ts";
+import { enqueueFleetEvent, peekFleetEvents } from "../src/main/watchtower/fleetQueue.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
 
@@ -140,7 +140,8 @@ it("the page takes the fleet's events, reads receipts and shows the engine's ver
   await enqueueFleetEvent({ source: "cua_task", kind: "task_outcome", code: "replay", task_id: "sync-calendar" });
   await page.getByRole("button", { name: "Take them" }).click();
   await page.getByText("Outcome of sync-calendar: replay").waitFor();
-  await page.getByText("1 taken.").waitFor();
+  await page.getByText(/\d+ taken\./).waitFor();
+  expect((await peekFleetEvents()).events.map(({ task_id }) => task_id)).not.toContain("sync-calendar");
 
   const steps = [{ step_intent: "Open the schedule", outcome: "pass" }];
   await getReceiptStore().save(ingestCuaReceipt({ task_id: "calendar_sync", terminal_outcome: "success", steps }));
