@@ -14,6 +14,7 @@ const PROGRAMS = [
     ? { command: "chromium", package: "chromium" }
     : { command: "chromium-headless-shell", package: "chromium-headless-shell" },
   { command: "mariadbd", package: "mariadb-server" },
+  { command: "openssl", package: "openssl" },
 ];
 /** Only tests press real keys, on a display of their own. */
 if (process.env.npm_lifecycle_event !== "prestart") {

@@ -11,6 +11,8 @@ import type { DatabaseLogin } from "../dev/practice/database/server.ts";
 import { connectPracticeDesktop, type RemoteDesktop } from "../dev/practice/desktop/remote.ts";
 import { makeEngineHome } from "../dev/practice/engine/home.ts";
 import { livingIn, pointedAt } from "../dev/practice/environment.ts";
+import { type Installed, installInPractice } from "../dev/practice/updates/installed.ts";
+import type { UpdateServer } from "../dev/practice/updates/server.ts";
 import { type PracticeWebApp, startWebApp } from "../dev/practice/webApp/server.ts";
 import { type BuildSettings, buildSettings } from "../src/main/base/buildSettings.ts";
 import type { Settings } from "../src/shared/settings.ts";
@@ -32,6 +34,8 @@ interface Wishes {
   database?: DatabaseLogin;
   /** In place of the practice's own. */
   buildSettings?: Partial<BuildSettings>;
+  /** As a packaged build, with the engine shipped in its resources and an update server. */
+  installed?: true | { engineVersion: string };
   arguments?: string[];
   /** Where another program lies that is to start in Tarnel's place. */
   folder?: string;
@@ -54,7 +58,8 @@ export async function startProgram(wishes: Wishes = {}): Promise<Program> {
   webApp.engineHome = join(home, "engine");
   Object.assign(webApp.buildSettings, wishes.buildSettings);
   prepare(home, wishes);
-  const program = new Program(home, webApp, wishes);
+  const shipped = wishes.installed === true ? {} : wishes.installed;
+  const program = new Program(home, webApp, wishes, shipped && (await installInPractice(home, webApp, shipped)));
   try {
     await program.started();
   } catch (error) {
@@ -81,13 +86,14 @@ export class Program {
   #desktop: Promise<RemoteDesktop> | null = null;
   #targets = new Map<Page, string>();
 
-  constructor(home: string, webApp: PracticeWebApp, wishes: Wishes) {
+  constructor(home: string, webApp: PracticeWebApp, wishes: Wishes, installed?: Installed) {
     this.home = home;
     this.webApp = webApp;
     const [name = "", value] = this.#mark.split("=");
     const { DISPLAY: _, ...environment } = process.env;
     const [shell = join(root, "dev/electron/dist/electron"), ...options] = wishes.shell ?? [];
-    this.#child = spawn(shell, [...options, ...WITH_PRACTICE, wishes.folder ?? ".", ...(wishes.arguments ?? [])], {
+    const folder = wishes.folder ?? installed?.appFolder ?? ".";
+    this.#child = spawn(shell, [...options, ...WITH_PRACTICE, folder, ...(wishes.arguments ?? [])], {
       cwd: root,
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       env: {
@@ -95,6 +101,7 @@ export class Program {
         ...livingIn(home, join(home, "temp")),
         TARNEL_PRACTICE_DESKTOP: join(home, "desktop"),
         ...pointedAt(webApp),
+        ...installed?.env,
         [name]: value,
         ...wishes.env,
       },
@@ -115,6 +122,12 @@ export class Program {
   /** Where the program keeps what belongs to this Windows user. */
   get userData(): string {
     return join(this.home, "Corvane Tarnel");
+  }
+
+  get updates(): UpdateServer {
+    const { server } = this.webApp.updates;
+    if (!server) throw new Error("Only an installed program has an update server.");
+    return server;
   }
 
   /** Resolves when the program can open windows, or has ended. */
@@ -237,7 +250,7 @@ export class Program {
     await this.#browser?.then((browser) => browser.close()).catch(() => {});
     await endAll(this.#mark);
     await this.#ended;
-    await this.webApp.stop();
+    await Promise.all([this.webApp.stop(), this.webApp.updates.server?.stop()]);
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

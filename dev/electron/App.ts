@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { type Browser, startBrowser } from "./chromium/browser.ts";
 import type { Like } from "./like.ts";
 import { openWindows } from "./openWindows.ts";
@@ -13,9 +13,12 @@ type PathName = Parameters<Electron.App["getPath"]>[0];
 
 /** The package of the program that was started. */
 const started = findPackage();
+/** As under Electron, a packaged program lies in "resources/app". */
+const isPackaged = basename(started.folder) === "app" && basename(dirname(started.folder)) === "resources";
+if (isPackaged) Object.assign(process, { resourcesPath: dirname(started.folder) });
 
 class App extends EventEmitter implements Like<Electron.App, App, "commandLine"> {
-  readonly isPackaged = false;
+  readonly isPackaged = isPackaged;
   readonly commandLine: Pick<Electron.CommandLine, "appendSwitch"> = {
     appendSwitch: (name, value) => void this.#switches.push(value === undefined ? `--${name}` : `--${name}=${value}`),
   };

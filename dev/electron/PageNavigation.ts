@@ -89,6 +89,12 @@ export class PageNavigation implements History {
     this.#page.tell("Page.reload");
   }
 
+  /** The page has refused to go. */
+  stay(): void {
+    this.#ownWish = false;
+    if (!this.#load) this.loading = false;
+  }
+
   canGoBack(): boolean {
     return this.#index > 0;
   }
@@ -154,6 +160,7 @@ export class PageNavigation implements History {
       if (name === "DOMContentLoaded") this.#readTitle();
       if (name !== "load") return;
       this.#loaded = loaderId;
+      this.#tell("did-finish-load");
       if (this.#load?.id === loaderId) this.#finish(this.#load);
     });
     page.on("Page.frameStoppedLoading", ({ frameId }) => {

@@ -207,7 +207,9 @@ export class WebContents
   #mayUnload(): boolean {
     const event = preventable({});
     this.emit("will-prevent-unload", event);
-    if (!event.defaultPrevented) app.stay();
-    return event.defaultPrevented;
+    if (event.defaultPrevented) return true;
+    app.stay();
+    this.navigationHistory.stay();
+    return false;
   }
 }

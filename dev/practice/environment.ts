@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import type { BuildSettings } from "../../src/main/base/buildSettings.ts";
 import type { PracticeWebApp } from "./webApp/server.ts";
 
 /** What a developer's own environment may hold that leads to the real world. */
@@ -20,9 +21,13 @@ export function pointedAt(webApp: PracticeWebApp): NodeJS.ProcessEnv {
   return {
     ...Object.fromEntries(OUTSIDE_VARIABLES.map((name) => [name, undefined])),
     TARNEL_TARGET_URL: webApp.origin,
-    // "Find it for me" would else find the login of a real Open Dental on this computer.
-    TARNEL_BUILD_SETTINGS: JSON.stringify({ openDentalConfigPaths: [], ...webApp.buildSettings }),
+    TARNEL_BUILD_SETTINGS: JSON.stringify(practiceSettings(webApp)),
   };
+}
+
+export function practiceSettings(webApp: PracticeWebApp): Partial<BuildSettings> {
+  // "Find it for me" would else find the login of a real Open Dental on this computer.
+  return { openDentalConfigPaths: [], ...webApp.buildSettings };
 }
 
 /**

@@ -10,6 +10,7 @@ import { type DisplayFacts, screen } from "../screen.ts";
 import { opened } from "../shell.ts";
 import type { WindowState } from "../windowState.ts";
 import { moveTo, pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
+import { hurry } from "./hurry.ts";
 
 export interface WindowOnDesk extends WindowState {
   name: string;
@@ -46,6 +47,10 @@ export interface Orders {
   idleSeconds?: number;
   /** Locks or unlocks the screen. */
   locked?: boolean;
+  /** The computer goes to sleep, or wakes. */
+  power?: "suspend" | "resume";
+  /** What the program has planned for within this time happens now. Its clock stays as it is. */
+  hurryMs?: number;
   /** Presses the cross of the window with this name. */
   close?: string;
   /** The person signs out of Windows. */
@@ -81,6 +86,8 @@ export async function follow({
 }: Orders): Promise<void> {
   if (world.idleSeconds !== undefined) powerMonitor.idleSeconds = world.idleSeconds;
   if (world.locked !== undefined) powerMonitor.setLocked(world.locked);
+  if (world.power) powerMonitor.emit(world.power);
+  if (world.hurryMs) hurry(world.hurryMs);
   if (displays) screen.arrange(displays);
   if (answer !== undefined) answerBox(answer);
   if (menu !== undefined && !Menu.pick(({ label }) => label === menu)) throw new Error(`The menu has no "${menu}".`);

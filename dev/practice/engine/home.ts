@@ -3,6 +3,8 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { makeWindowsExecutable } from "./windowsExecutable.ts";
 
+export const FIRST_ENGINE_VERSION = "0.3.93";
+
 /** What the practice's engine has learned of Open Dental before anybody teaches it. */
 const FIRST_SKILLS = {
   read_record: { task_name: "Read a chart", trust: "live-verified", risk_class: "read" },
@@ -12,17 +14,21 @@ const FIRST_SKILLS = {
 
 /** The engine home that the practice's engine reads its wishes from, and where it is found in place of the real one. */
 export function makeEngineHome(home: string): string {
-  const folder = join(home, ".venv", "Scripts");
+  makeInterpreter(join(home, ".venv", "Scripts"));
+  setEngineVersion(home, FIRST_ENGINE_VERSION);
+  for (const [task, skill] of Object.entries(FIRST_SKILLS)) {
+    if (!existsSync(skillFolder(home, "opendental", task))) putSkill(home, "opendental", task, skill);
+  }
+  return home;
+}
+
+/** The "python.exe" that runs the practice's engine. */
+export function makeInterpreter(folder: string): void {
   const python = join(folder, "python.exe");
   const main = fileURLToPath(new URL("./main.ts", import.meta.url));
   mkdirSync(folder, { recursive: true });
   if (process.platform === "win32") makeWindowsExecutable(python, main);
   else writeFileSync(python, `#!/bin/sh\nexec '${process.execPath}' '${main}' "$@"\n`, { mode: 0o755 });
-  setEngineVersion(home, "0.3.93");
-  for (const [task, skill] of Object.entries(FIRST_SKILLS)) {
-    if (!existsSync(skillFolder(home, "opendental", task))) putSkill(home, "opendental", task, skill);
-  }
-  return home;
 }
 
 /** Null leaves an engine whose version nobody can tell. */

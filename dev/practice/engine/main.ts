@@ -1,8 +1,11 @@
 import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
 import { type Call, readFlags } from "./call.ts";
 import { type CommandResult, Engine } from "./Engine.ts";
 import { keepEvidence } from "./evidence.ts";
+import { sayVersion } from "./package.ts";
 import { troubleAtStart } from "./trouble.ts";
 import { readWishes, takeWishesForNextRun } from "./wishes.ts";
 
@@ -18,6 +21,8 @@ if (dashM !== "-m" || module !== "corvane_cua.cli" || !/^[a-z-]+$/.test(name) ||
   refuse(`the practice's engine has no command "${name}"`);
 }
 
+process.env.CORVANE_CUA_HOME ||= join(homedir(), ".corvane-cua");
+
 // Where Windows doesn't see to it, the engine itself ends soon after the program that started it.
 const program = process.ppid;
 setInterval(() => process.ppid === program || process.exit(3), 500).unref();
@@ -27,6 +32,7 @@ const given = readFlags(call, rest);
 if ("error" in given) refuse(`${name}: error: ${given.error}`);
 
 const wishes = { ...readWishes(), ...(call.onScreen && takeWishesForNextRun()) };
+sayVersion(`begins ${name}`);
 await troubleAtStart(wishes);
 const engine = new Engine(given, wishes);
 if (wishes.asks) await engine.think(`The answer is ${await engine.ask(wishes.asks)}.`);
@@ -34,6 +40,7 @@ if (wishes.recordingBytes) keepEvidence("recording.bin", randomBytes(wishes.reco
 const result = { ...(await run(engine)), ...wishes.addsToResult };
 if (wishes.says) engine.say(wishes.says);
 engine.close();
+sayVersion(`ends ${name}`);
 if (wishes.trouble !== "ends without a result") process.stdout.write(`${JSON.stringify(result, null, 2)}\n`);
 if (wishes.trouble === "hangs after its result") {
   engine.say("[practice] hanging");

@@ -43,7 +43,7 @@ export async function troubleAtStart({ trouble, lines = 100_000 }: EngineWishes)
   }
 }
 
-function flood(fd: number, lines: number): void {
+export function flood(fd: number, lines: number): void {
   const block = 1000;
   for (let n = 0; n < lines; n += block) {
     const text = Array.from(

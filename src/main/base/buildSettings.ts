@@ -31,6 +31,13 @@ const DEFAULTS = {
   /** The public keys by which the engine checks the fleet's skills, 64 hex digits each, by their labels. */
   skillTrustAnchors: { "founder-omberly": "", "fleet-registry": "" },
 
+  /** Where new engines are offered, with its port if it has one. */
+  cuaUpdateHost: "updates.corvane.example",
+  /** What they must be signed with: the maker's Ed25519 key as PEM. Without one none is fetched. */
+  cuaUpdatePublicKeyPem: "PLACEHOLDER_RUN_KEYGEN",
+  /** What an engine prints when its self-test has passed. */
+  cuaSelfTestToken: "PLACEHOLDER_SELF_TEST_TOKEN",
+
   agreement: {
     version: "2026-12",
     text: [
@@ -42,9 +49,12 @@ const DEFAULTS = {
   },
 };
 
+const built = { ...DEFAULTS, ...(typeof BUILT_WITH === "undefined" ? {} : BUILT_WITH) };
+
 /** A packaged build believes only what it was built with. The practice gives an unpackaged one its own values. */
 export const buildSettings: BuildSettings = {
-  ...DEFAULTS,
-  ...(typeof BUILT_WITH === "undefined" ? {} : BUILT_WITH),
+  ...built,
   ...(process.env.TARNEL_BUILD_SETTINGS && !app.isPackaged ? JSON.parse(process.env.TARNEL_BUILD_SETTINGS) : {}),
+  // It decides which code runs, so no build takes it from the environment.
+  cuaUpdatePublicKeyPem: built.cuaUpdatePublicKeyPem,
 };

@@ -29,6 +29,11 @@ export function micClaimLastHeldAt(now = Date.now()): number | null {
   return isRendererRecording(now) ? now : micLastHeldMs;
 }
 
+/** The room listener has handed a visit's start to the page, which is about to record. */
+export function noteRoomStartHandedOff(now = Date.now()): void {
+  noteMicHeld(now);
+}
+
 /** The page is gone. When it held the microphone last is not known, so that time stays as it was. */
 export function dropRecordingClaim(page: number): void {
   claims.delete(page);
@@ -36,7 +41,11 @@ export function dropRecordingClaim(page: number): void {
 
 function drop(page: number, heldUntil: number): void {
   claims.delete(page);
-  micLastHeldMs = Math.max(micLastHeldMs ?? heldUntil, heldUntil);
+  noteMicHeld(heldUntil);
+}
+
+function noteMicHeld(at: number): void {
+  micLastHeldMs = Math.max(micLastHeldMs ?? at, at);
 }
 
 function isFresh(renewedAt: number, now: number): boolean {

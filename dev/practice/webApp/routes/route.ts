@@ -8,6 +8,8 @@ export interface Practice {
   engineHome: string;
   /** The login that the page saves in the program, so that nobody has to type it. */
   database: DatabaseLogin | null;
+  /** Which web app is live. A page knows the one that it was loaded from. */
+  deploymentId: string;
 }
 
 /** By method and path, such as "GET /practice/database". A path that ends in "/*" takes all that lie below it. */

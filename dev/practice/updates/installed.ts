@@ -1,0 +1,70 @@
+// Tarnel as a clinic has it: a packaged build in a folder of its own, with the engine's runtime among its resources.
+import { cpSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { build } from "esbuild";
+import type { BuildSettings } from "../../../src/main/base/buildSettings.ts";
+import { mainBuild } from "../../build.ts";
+import { FIRST_ENGINE_VERSION, makeEngineHome, makeInterpreter } from "../engine/home.ts";
+import { packageFiles } from "../engine/package.ts";
+import { practiceSettings } from "../environment.ts";
+import type { PracticeWebApp } from "../webApp/server.ts";
+import { startUpdateServer } from "./server.ts";
+
+const root = join(import.meta.dirname, "../../..");
+
+export interface Installed {
+  /** What the stand-in is started with. */
+  appFolder: string;
+  /** Laid over the rest of the practice's environment. */
+  env: NodeJS.ProcessEnv;
+}
+
+/** Installs the built program into this home, and gives the web app an update server; whoever stops the one stops both. */
+export async function installInPractice(
+  home: string,
+  webApp: PracticeWebApp,
+  { engineVersion = FIRST_ENGINE_VERSION } = {},
+): Promise<Installed> {
+  const updates = await startUpdateServer(join(home, "update-server"));
+  webApp.updates.server = updates;
+  webApp.engineHome = makeEngineHome(join(home, ".corvane-cua"));
+
+  const { origin } = webApp;
+  const resources = join(home, "Programs", "Corvane Tarnel", "resources");
+  const appFolder = join(resources, "app");
+  rmSync(resources, { recursive: true, force: true });
+  await packProgram(appFolder, {
+    productionOrigin: origin,
+    stagingOrigin: origin,
+    engineLaneOrigin: origin,
+    ...updates.buildSettings,
+    ...practiceSettings(webApp),
+  });
+  shipRuntime(join(resources, "cua-runtime"), engineVersion);
+  return {
+    appFolder,
+    env: {
+      CORVANE_CUA_HOME: undefined,
+      TARNEL_TARGET_URL: undefined,
+      TARNEL_BUILD_SETTINGS: undefined,
+      NODE_EXTRA_CA_CERTS: updates.authorityFile,
+    },
+  };
+}
+
+/** Only the main process knows the build settings; the rest is taken from `build/` as it is. */
+async function packProgram(folder: string, builtWith: Partial<BuildSettings>): Promise<void> {
+  await build({ ...mainBuild(builtWith), outfile: join(folder, "build/main.js"), sourcemap: false });
+  for (const part of ["package.json", "build/pageApi", "build/pages"]) {
+    cpSync(join(root, part), join(folder, part), { recursive: true });
+  }
+}
+
+function shipRuntime(folder: string, engineVersion: string): void {
+  makeInterpreter(join(folder, "python"));
+  for (const [name, text] of Object.entries(packageFiles(engineVersion))) {
+    const path = join(folder, "corvane-cua", "src", name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, text);
+  }
+}
