@@ -1,10 +1,9 @@
-import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { dayFromToday } from "../dev/practice/day.ts";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
-import type { InputEvent } from "../src/main/platform/contract.ts";
+import { actUntil, everythingIsBack } from "./onScreen.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { crash, type Program, startProgram } from "./program.ts";
 
@@ -29,26 +28,6 @@ async function readPatients(wishes: EngineWishes = {}): Promise<Page> {
   return overlay;
 }
 
-/**
- * The person does this until the agent heeds it: while the agent's own hand is on the mouse, nobody else's counts.
- */
-async function actUntil(event: InputEvent, heeded: () => Promise<boolean> | boolean): Promise<void> {
-  const desktop = await program.desktop();
-  await program.until("the agent to heed the person", async () => {
-    await desktop.personActs(event);
-    return heeded();
-  });
-}
-
-/** The person has the screen again, and nothing of the patients lies about. */
-async function everythingIsBack(): Promise<void> {
-  await program.until("the overlay to close", async () => {
-    const { windows } = await program.desk();
-    return windows.length === 1 && windows[0]?.visible;
-  });
-  expect(readdirSync(join(program.home, "temp", "corvane-od-charts"))).toEqual([]);
-}
-
 beforeAll(async () => {
   program = await startProgram();
   webApp = await program.page("main");
@@ -70,28 +49,28 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     await keepPicture("3-read");
     expect(await webApp.getByRole("row").nth(1).innerText()).toMatch(/Amélie Tremblay\s+1984-03-12/);
     expect(await webApp.locator("#events").innerText()).toContain("3 patients imported from open-dental-cua");
-    await everythingIsBack();
+    await everythingIsBack(program);
   });
 
   it("moves the mouse, and the agent waits", async () => {
     const overlay = await readPatients();
     const said = overlay.getByText(/paused/i).first();
-    await actUntil({ kind: "wheel" }, () => /\[agentic\] paused/.test(program.output) && said.isVisible());
+    await actUntil(program, { kind: "wheel" }, () => /\[agentic\] paused/.test(program.output) && said.isVisible());
     await keepPicture("4-paused", overlay);
     await program.said(/\[agentic\] resumed/);
     engineGoesOn();
     await webApp.getByText("3 patients, 10 visits today.").waitFor();
-    await everythingIsBack();
+    await everythingIsBack(program);
   });
 
   it("presses Esc, and the agent stops", async () => {
     const overlay = await readPatients();
-    await actUntil({ kind: "key", keycode: 1 }, () => overlay.getByText("You stopped this run").isVisible());
+    await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You stopped this run").isVisible());
     await keepPicture("5-stopped", overlay);
     expect(program.leftRunning().filter((command) => command.includes("corvane_cua"))).toEqual([]);
     await overlay.getByRole("button", { name: "Dismiss" }).click();
     await webApp.getByText("Chart sync stopped").waitFor();
-    await everythingIsBack();
+    await everythingIsBack(program);
   });
 
   it("is told what to do when the agent is stuck, and tries again", async () => {
@@ -108,7 +87,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     expect(await progressLine.locator(".tape-step").allTextContents()).toEqual(["Getting started"]);
     engineGoesOn();
     await webApp.getByText("3 patients, 10 visits today.").waitFor();
-    await everythingIsBack();
+    await everythingIsBack(program);
   });
 
   it.each<[string, EngineWishes, detail: string]>([
@@ -119,7 +98,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     const seen = [headline, detail].map((words) => overlay.getByText(words).waitFor());
     engineGoesOn();
     await Promise.all(seen);
-    await everythingIsBack();
+    await everythingIsBack(program);
   });
 
   it("has the screen back when the overlay can't stay up", async () => {
@@ -127,7 +106,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     await crash(await program.page("overlay-2"));
     await webApp.getByText("couldn't show the agent's work on screen").waitFor();
     expect(program.leftRunning().filter((command) => command.includes("corvane_cua"))).toEqual([]);
-    await everythingIsBack();
+    await everythingIsBack(program);
   });
 
   it("books a visit, and sees that it is booked", async () => {
@@ -135,7 +114,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     await webApp.getByRole("textbox", { name: "Day" }).fill(dayFromToday(1));
     await webApp.getByRole("button", { name: "Book" }).click();
     await webApp.getByText(`Booked on ${dayFromToday(1)} at 14:00.`).waitFor();
-    await everythingIsBack();
+    await everythingIsBack(program);
   });
 
   it("is told when Open Dental doesn't run", async () => {

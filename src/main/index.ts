@@ -12,6 +12,7 @@ import { handleFleetRequests } from "./ipc/fleet.ts";
 import { handlePreferenceRequests } from "./ipc/preferences.ts";
 import { handleProgramRequests } from "./ipc/program.ts";
 import { handleReceiptRequests } from "./ipc/receipts.ts";
+import { handleTaskRequests } from "./ipc/tasks.ts";
 import { handleUpdateRequests } from "./ipc/updates.ts";
 import { handleWatchtowerRequests } from "./ipc/watchtower.ts";
 import { agreementAccepted, closeAgreementWindow } from "./shell/agreement.ts";
@@ -62,6 +63,7 @@ function start(): void {
     handleAdapterRequests();
     handleDirectDbRequests();
     handleAutomationRequests();
+    handleTaskRequests();
     handleCardRequests();
     handleWatchtowerRequests();
     handlePreferenceRequests();

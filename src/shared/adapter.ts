@@ -1,5 +1,5 @@
 import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "./patients.ts";
-import type { PopularTaskId, PopularTaskResult } from "./popularTasks.ts";
+import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "./popularTasks.ts";
 import type { DentalChartRead, IdentityEnrichResult, Note, RecordRead } from "./record.ts";
 import type {
   Appointment,
@@ -73,7 +73,7 @@ export interface PMSAdapter {
     taskId: PopularTaskId,
     params: Record<string, unknown>,
     runId?: string,
-    options?: { humanAtInvoke?: boolean },
+    options?: PopularTaskOptions,
   ): Promise<PopularTaskResult>;
 }
 

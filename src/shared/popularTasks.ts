@@ -1,3 +1,5 @@
+import type { StepOutcome } from "./stepOutcome.ts";
+
 /** The routine jobs that a page may ask the agent for. */
 export const POPULAR_TASK_IDS = [
   "sync-calendar",
@@ -14,7 +16,40 @@ export const POPULAR_TASK_IDS = [
   "ledger-read",
   "do-task",
 ] as const;
-export type PopularTaskId = (typeof POPULAR_TASK_IDS)[number];
+
+/** Two more are the adapters' own. */
+export type PopularTaskId = (typeof POPULAR_TASK_IDS)[number] | "read-record" | "identity-enrich";
+
+/** Who wants a task done, and what for. */
+export interface PopularTaskOptions {
+  /** Nobody is asked anything at its end, and no correction is tried. */
+  unattended?: boolean;
+  /** A person was at the keyboard when the page asked. */
+  humanAtInvoke?: boolean;
+  /** Support asked for it. */
+  remote?: boolean;
+  /** A remote run that a person watches. */
+  attended?: boolean;
+  /** The correction whose check this run is. */
+  trialPrefId?: string;
+  trace?: PopularTaskTrace;
+}
+
+/** What a caller adds to the run's journal. */
+export interface PopularTaskTrace {
+  preSpawnLines?: string[];
+  onRunId?(journalRunId: string): void;
+  postRunLines?(run: {
+    rows: Record<string, unknown>[];
+    /** As the engine said it, if it did. */
+    success?: boolean;
+    partial?: boolean;
+    exitCode: number | null;
+    signal: string | null;
+    timedOut: boolean;
+    cancelled: boolean;
+  }): string[];
+}
 
 export interface PopularTaskResult {
   success: boolean;
@@ -52,14 +87,13 @@ export interface ScheduleReadRefusal {
 }
 
 /** One event of a running job, for the page that started it. */
-export type PopularTaskDelta = { runId: string } & (
+export type PopularTaskDelta = { runId: string } & RunDelta;
+
+export type RunDelta =
   | { kind: "status"; text: string }
   | { kind: "done"; success: boolean }
   | { kind: "paused" | "resumed" | "question_resolved" }
   | { kind: "question"; question: string; options: string[] }
   | { kind: "step"; n: number; phase: "start" | "title"; title?: string }
-  | { kind: "step"; n: number; phase: "end"; title?: string; outcome?: StepOutcomeKind; summary?: string }
-  | { kind: "thought"; text: string }
-);
-
-export type StepOutcomeKind = "ok" | "failed" | "skipped" | "held";
+  | { kind: "step"; n: number; phase: "end"; title?: string; outcome?: StepOutcome; summary?: string }
+  | { kind: "thought"; text: string };

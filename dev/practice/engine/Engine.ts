@@ -109,8 +109,8 @@ export class Engine {
   }
 
   /** Asks the person, who answers through the program: on standard input, or in a file. Null when nobody does in time. */
-  async ask({ question, options }: { question: string; options: string[] }): Promise<string | null> {
-    this.tell("ask-user", { question, options });
+  async ask(question: NonNullable<EngineWishes["asks"]>): Promise<string | null> {
+    this.tell("ask-user", question);
     const file = process.env.CORVANE_CUA_ANSWER_FILE ?? "";
     for (let waited = 0; waited < LONGEST_QUESTION_MS; waited += 50) {
       const answer = this.#answer || readOrEmpty(file);

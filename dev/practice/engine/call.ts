@@ -6,12 +6,16 @@ export interface Call {
   needs?: string[];
   /** Flags with a value that may be left out. */
   takes?: string[];
+  /** Flags with a value that may come several times; each value is a line. */
+  repeats?: string[];
   /** Flags without a value; one that is given reads "true". */
   switches?: string[];
   /** How many words may stand among the flags, such as the name of a verb. */
   words?: number;
   /** It works the practice software's windows, and so is "the next run" that a wish can be made for. */
   onScreen?: boolean;
+  /** Its caller reads the last line alone. */
+  resultOnOneLine?: boolean;
 }
 
 export interface Given {
@@ -20,18 +24,18 @@ export interface Given {
 }
 
 export function readFlags(call: Call, args: string[]): Given | { error: string } {
-  const { needs = [], takes = [], switches = [] } = call;
+  const { needs = [], takes = [], repeats = [], switches = [] } = call;
   const given: Given = { flags: {}, words: [] };
   const rest = [...args];
   for (let argument = rest.shift(); argument !== undefined; argument = rest.shift()) {
     const [, name, joinedValue] = /^--([^=]+)(?:=(.*))?$/s.exec(argument) ?? [];
     if (name === undefined) given.words.push(argument);
     else if (switches.includes(name)) given.flags[name] = "true";
-    else if (!needs.includes(name) && !takes.includes(name)) return { error: `unrecognized arguments: ${argument}` };
+    else if (![...needs, ...takes, ...repeats].includes(name)) return { error: `unrecognized arguments: ${argument}` };
     else {
       const value = joinedValue ?? rest.shift();
       if (value === undefined) return { error: `argument --${name}: expected one argument` };
-      given.flags[name] = value;
+      given.flags[name] = repeats.includes(name) && name in given.flags ? `${given.flags[name]}\n${value}` : value;
     }
   }
   const surplus = given.words.slice(call.words ?? 0);

@@ -35,13 +35,15 @@ const wishes = { ...readWishes(), ...(call.onScreen && takeWishesForNextRun()) }
 sayVersion(`begins ${name}`);
 await troubleAtStart(wishes);
 const engine = new Engine(given, wishes);
+if (wishes.asksFirst) engine.tell("ask-user", wishes.asksFirst);
 if (wishes.asks) await engine.think(`The answer is ${await engine.ask(wishes.asks)}.`);
 if (wishes.recordingBytes) keepEvidence("recording.bin", randomBytes(wishes.recordingBytes));
 const result = { ...(await run(engine)), ...wishes.addsToResult };
 if (wishes.says) engine.say(wishes.says);
 engine.close();
 sayVersion(`ends ${name}`);
-if (wishes.trouble !== "ends without a result") process.stdout.write(`${JSON.stringify(result, null, 2)}\n`);
+const printed = JSON.stringify(result, null, call.resultOnOneLine ? 0 : 2);
+if (wishes.trouble !== "ends without a result") process.stdout.write(`${printed}\n`);
 if (wishes.trouble === "hangs after its result") {
   engine.say("[practice] hanging");
   setInterval(() => {}, 60_000);

@@ -32,7 +32,11 @@ export interface EngineWishes {
   /** Has the clinic's rules in effect, and applies none of them. */
   ignoresRules?: boolean;
   /** Asks the person before it goes on. */
-  asks?: { question: string; options: string[] };
+  asks?: { question: string; options: string[]; topic?: string };
+  /** Asks this before that, and doesn't wait for an answer. */
+  asksFirst?: EngineWishes["asks"];
+  /** A popular task says that its result may be incomplete. */
+  partial?: boolean;
 }
 
 export type Trouble =

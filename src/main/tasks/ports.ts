@@ -17,3 +17,6 @@ export const startDemo = port<[request: DemoRequest], Promise<DemoStart>>(async 
   ok: false,
   error: "this program has no recorder",
 }));
+
+/** The product version of the practice software that runs, for a run's receipt; null when it can't be told. */
+export const probePmsVersion = port<[pmsId: string], Promise<string | null>>(async () => null);

@@ -7,7 +7,9 @@ import { phoneCall } from "./areas/phoneCall.ts";
 import { recording } from "./areas/recording.ts";
 import { bundles } from "./areas/support/bundles.ts";
 import { failedRuns } from "./areas/support/failedRuns.ts";
+import { popularTasks } from "./areas/tasks/popularTasks.ts";
 import { receipts } from "./areas/tasks/receipts.ts";
+import { routines } from "./areas/tasks/routines.ts";
 import { today } from "./areas/today.ts";
 import { engineVersion } from "./areas/updates/engineVersion.ts";
 import { note, say, tarnel } from "./parts.ts";
@@ -23,7 +25,7 @@ if (tarnel) {
   showAreas({
     Today: [today],
 
-    Tasks: [receipts],
+    Tasks: [popularTasks, routines, receipts],
 
     Visit: [phoneCall, recording],
 

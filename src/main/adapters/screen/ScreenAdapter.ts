@@ -1,5 +1,6 @@
 import type { AdapterDescriptor, ConnectionTestResult, PMSAdapter } from "../../../shared/adapter.ts";
 import type { Patient, PatientSummary, PatientsSummary } from "../../../shared/patients.ts";
+import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/popularTasks.ts";
 import type { Appointment, BookingResult } from "../../../shared/schedule.ts";
 import type { PushNoteResult } from "../../../shared/writes.ts";
 import { localDay } from "../../base/localDay.ts";
@@ -19,6 +20,8 @@ import { walkTodaysCharts } from "./chartWalk.ts";
 import { dentrix } from "./dentrix.ts";
 import { eaglesoft } from "./eaglesoft.ts";
 import { openDental } from "./openDental.ts";
+import { runTaskOn } from "./popularTask.ts";
+import { rosterAfterSync, targetsToday, withKnownLinks } from "./scheduleSync.ts";
 import type { ScreenPms } from "./screenPms.ts";
 
 type ImportListener = Parameters<NonNullable<PMSAdapter["setPatientsImportedNotifier"]>>[0];
@@ -31,6 +34,8 @@ class ScreenAdapter implements PMSAdapter {
   #notifyImported: ImportListener | null = null;
   /** The walk that every read of this moment waits for. */
   #walk: Promise<Patient[]> | null = null;
+  /** Tells a sync that the memory it began with has been cleared since. */
+  #clearings = 0;
 
   constructor(pms: ScreenPms) {
     this.pms = pms;
@@ -53,10 +58,11 @@ class ScreenAdapter implements PMSAdapter {
     this.clearCache();
   }
 
-  /** Forgets the patients; a walk that is under way belongs to them and counts no more. */
+  /** Forgets the patients; a walk or a sync that is under way belongs to them and counts no more. */
   clearCache(): void {
     this.#roster = null;
     this.#walk = null;
+    this.#clearings += 1;
   }
 
   async testConnection(): Promise<ConnectionTestResult> {
@@ -107,6 +113,24 @@ class ScreenAdapter implements PMSAdapter {
 
   async pushNote(): Promise<PushNoteResult> {
     throw new NotImplementedError(this.descriptor.id, "pushNote");
+  }
+
+  async runCuaPopularTask(
+    taskId: PopularTaskId,
+    params: Record<string, unknown> = {},
+    runId?: string,
+    options: PopularTaskOptions = {},
+  ): Promise<PopularTaskResult> {
+    const { pms } = this;
+    const isKept = taskId === "sync-calendar" && pms.keepsSyncedSchedule && targetsToday(params);
+    const day = localDay();
+    const clearings = this.#clearings;
+    const given = isKept ? withKnownLinks(pms.pmsId, params, this.#roster) : params;
+    const result = await runTaskOn(pms, { taskId, params: given, runId }, options);
+    if (isKept && clearings === this.#clearings && day === localDay()) {
+      this.#roster = rosterAfterSync(pms.pmsId, this.#roster, result, day);
+    }
+    return result;
   }
 
   /** Whoever looks somebody up makes do with what a stopped walk has read: the person wanted the screen back. */

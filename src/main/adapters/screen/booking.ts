@@ -4,9 +4,9 @@ import { probePMSAvailability } from "../../engine/handOff/presence.ts";
 import { parseLastJsonObject } from "../../engine/output/result.ts";
 import { publicFailureDetail } from "../../engine/output/sentences.ts";
 import { runCUACommand } from "../../engine/run/command.ts";
-import { STOPPED_BY_PERSON } from "./friendlyErrors.ts";
-import { type PmsScreen, withPmsScreen } from "./pmsScreen.ts";
-import { StepTimeline } from "./StepTimeline.ts";
+import { type PmsScreen, withPmsScreen } from "../../tasks/screen/pmsScreen.ts";
+import { StepTimeline } from "../../tasks/screen/StepTimeline.ts";
+import { stoppedDetail, UNFINISHED } from "../../tasks/screen/stoppedRun.ts";
 import type { ScreenPms } from "./screenPms.ts";
 
 const BOOKING_TIMEOUT_MS = 12 * 60_000;
@@ -41,11 +41,11 @@ async function book(pms: ScreenPms, booking: ScreenBooking): Promise<BookingResu
     if (result.success) {
       await screen.showSuccess({ headline: `Booked in ${displayName}`, detail: `${who} at ${booking.time}.` });
     } else {
-      const detail = publicFailureDetail(result.detail) ?? "The automation didn't finish.";
+      const detail = publicFailureDetail(result.detail) ?? UNFINISHED;
       const dismissed = screen.showFailure({
         kind: "error",
         headline: "Couldn't complete the booking",
-        detail: stopped ? STOPPED_BY_PERSON : detail,
+        detail: stopped ? stoppedDetail(screen) : detail,
         canRetry: false,
         ...(stopped && { stopped }),
       });

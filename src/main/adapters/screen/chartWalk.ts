@@ -25,14 +25,14 @@ import {
   registerFailedRunCorrection,
 } from "../../tasks/corrections/chooser.ts";
 import type { FinishedJob } from "../../tasks/corrections/finishedJob.ts";
+import { type PmsScreen, withPmsScreen } from "../../tasks/screen/pmsScreen.ts";
+import { stoppedDetail } from "../../tasks/screen/stoppedRun.ts";
 import { runSettleFlow } from "../../tasks/settle/settleFlow.ts";
 import { withFailureContext } from "../../watchtower/notices/failureContext.ts";
 import { reportCuaRunFailure } from "../../watchtower/notices/reportRunFailure.ts";
 import { mintRunId } from "../../watchtower/runIds.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { CHART_WALK_TASK, type EngineWalk, runEngineWalk } from "./engineWalk.ts";
-import { STOPPED_BY_PERSON, STOPPED_UNSEEN } from "./friendlyErrors.ts";
-import { type PmsScreen, withPmsScreen } from "./pmsScreen.ts";
 import type { ScreenPms } from "./screenPms.ts";
 
 const ERROR_PANE_HANDBACK_MS = 3 * 60_000;
@@ -85,7 +85,6 @@ async function walkOnce(
 ): Promise<Patient[] | FailedWalk> {
   const outputPath = chartsJsonlPath(chartsTempDir(), pms.outputPrefix);
   try {
-    discardArmedCorrection();
     const walk = await runEngineWalk(pms, screen, outputPath, warmup);
     return await readWalk(pms, roster, screen, walk);
   } finally {
@@ -185,8 +184,7 @@ interface FailureWords {
 
 function wordFailure(pms: ScreenPms, screen: PmsScreen, { result, schedule, logFolder }: FailedWalk): FailureWords {
   if (result.cancelled) {
-    const detail = screen.overlay.window.isDestroyed() ? STOPPED_UNSEEN : STOPPED_BY_PERSON;
-    return { headline: "Chart sync stopped", detail };
+    return { headline: "Chart sync stopped", detail: stoppedDetail(screen) };
   }
   if (schedule.scheduleReadRefusal) {
     return {

@@ -27,6 +27,8 @@ export const dentrix: ScreenPms = {
   focusTitlePattern: TITLE_PATTERN,
   accelerator: "%a",
   cedeSettleMs: 250,
+  taskTitlePattern: "^Dentrix\\b",
+  keepsSyncedSchedule: false,
   notRunningMessage: "Dentrix is not running. Start Dentrix, log in to your database, and try again.",
   pauseLabel: "DentrixCUAAdapter",
   echoTag: "cua-dentrix",

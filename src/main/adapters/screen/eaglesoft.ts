@@ -27,6 +27,8 @@ export const eaglesoft: ScreenPms = {
   focusTitlePattern: TITLE_PATTERN,
   accelerator: "%s",
   cedeSettleMs: 250,
+  taskTitlePattern: "^Eaglesoft\\b",
+  keepsSyncedSchedule: false,
   notRunningMessage: "Eaglesoft is not running. Start Eaglesoft, log into your database, and try again.",
   pauseLabel: "EaglesoftCUAAdapter",
   echoTag: "cua-eaglesoft",

@@ -1,15 +1,10 @@
 import { log } from "../../base/log.ts";
-import { extractAgenticLogPath, parsePrefsApplied, parsePrefsInEffect } from "../../engine/output/stepLines.ts";
-import { noteCancelledChild } from "../../engine/process/children.ts";
-import { createFailureReportLatch, type FailureReportLatch } from "../../engine/run/failureReportLatch.ts";
-import { registerLiveTeachRun } from "../../engine/run/liveTeachRun.ts";
+import { extractAgenticLogPath } from "../../engine/output/stepLines.ts";
 import type { WarmupSequence } from "../../engine/warmup/warmupSteps.ts";
 import { type ExportResult, runImportTodaysChartsWorkflow } from "../../engine/workflows.ts";
-import { killProcessTree } from "../../platform/processes.ts";
-import { consumeArmedTrialFor } from "../../preferences/trials.ts";
-import type { SettleInput } from "../../tasks/settle/settleFlow.ts";
-import type { PmsScreen } from "./pmsScreen.ts";
-import { StepTimeline } from "./StepTimeline.ts";
+import { JobRun } from "../../tasks/screen/JobRun.ts";
+import type { PmsScreen } from "../../tasks/screen/pmsScreen.ts";
+import { StepTimeline } from "../../tasks/screen/StepTimeline.ts";
 import type { ScreenPms } from "./screenPms.ts";
 
 export const CHART_WALK_TASK = "import-todays-charts";
@@ -25,9 +20,8 @@ export interface EngineWalk {
   outputPath: string;
   /** The folder of the engine's own log. */
   logFolder: string | null;
-  /** The correction that was tried out, and what the engine made of it. */
-  check: Pick<SettleInput, "checking" | "checkingInEffect" | "checkingApplied"> | null;
-  readReport: FailureReportLatch["read"];
+  check: JobRun["check"];
+  readReport: JobRun["readReport"];
 }
 
 /** Runs the engine once. Its first word ends the warm-up; a later try has none and shows the work at once. */
@@ -44,66 +38,35 @@ export async function runEngineWalk(
     showsTurns: coreJob !== null,
     show: screen.showSteps,
   });
-  const report = createFailureReportLatch();
-  const checking = coreJob && consumeArmedTrialFor(coreJob.plannerTaskId, pmsId);
-  if (checking) log("adjustments", `armed check rides this chart walk (pref ${checking})`);
+  const job = new JobRun({ taskId: CHART_WALK_TASK, pmsId, timeline, checksFor: coreJob, teachable: coreJob !== null });
   let logFolder: string | null = null;
-  let prefsInEffect: string[] = [];
-  let prefsApplied: string[] | null = null;
   let spoke = false;
-  let endLiveTeach = () => {};
 
-  const env = {
-    CORVANE_REQUIRE_SIGNOFF: "false",
-    ...(checking && { CORVANE_AGENT_PREFS_TRIAL: checking }),
-    ...(coreJob && { CORVANE_CUA_STREAM_DELTAS: "1" }),
-  };
-  const options = screen.engineOptions(env, (line) => {
+  const env = { CORVANE_REQUIRE_SIGNOFF: "false", ...(coreJob && { CORVANE_CUA_STREAM_DELTAS: "1" }) };
+  const read = (line: string) => {
     logFolder = extractAgenticLogPath(line) ?? logFolder;
-    prefsInEffect = parsePrefsInEffect(line) ?? prefsInEffect;
-    prefsApplied = parsePrefsApplied(line) ?? prefsApplied;
     if (!spoke) warmup?.finalizeAfterMinDisplay(LAST_WARMUP_STEP_MS, (steps) => timeline.start(steps));
     spoke = true;
     timeline.read(line);
-  });
+  };
 
   await screen.takeMouse();
   if (warmup) warmup.pushCurrentSteps();
   else timeline.start();
   try {
-    const result = await runImportTodaysChartsWorkflow({
-      ...options,
-      pmsId,
-      pmsVersion: pms.version,
-      outputPath,
-      focusHwnd: screen.hwnd ?? undefined,
-      timeoutMs: TODAYS_CHARTS_TIMEOUT_MS,
-      onRunFailureReport: report.onReport,
-      onChildSpawned(child) {
-        options.onChildSpawned(child);
-        if (!coreJob) return;
-        endLiveTeach = registerLiveTeachRun({
-          runId: `live_${CHART_WALK_TASK}_${Date.now()}`,
-          taskId: CHART_WALK_TASK,
-          pmsId,
-          currentStep: () => timeline.lastStep,
-          killForTeach() {
-            noteCancelledChild(child, "teach");
-            killProcessTree(child);
-          },
-        });
-      },
-    });
+    const result = await job.drive(screen, { env, read }, (options) =>
+      runImportTodaysChartsWorkflow({
+        ...options,
+        pmsId,
+        pmsVersion: pms.version,
+        outputPath,
+        focusHwnd: screen.hwnd ?? undefined,
+        timeoutMs: TODAYS_CHARTS_TIMEOUT_MS,
+      }),
+    );
     if (logFolder) log("tarnel", `agentic log dir: ${logFolder}`);
-    const check = checking && {
-      checking,
-      checkingInEffect: prefsInEffect.includes(checking),
-      checkingApplied: prefsApplied && (prefsApplied as string[]).includes(checking),
-    };
-    return { result, outputPath, logFolder, check: check || null, readReport: report.read };
+    return { result, outputPath, logFolder, check: job.check, readReport: job.readReport };
   } finally {
-    endLiveTeach();
     warmup?.cleanup();
-    timeline.close();
   }
 }

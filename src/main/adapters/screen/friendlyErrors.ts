@@ -1,9 +1,6 @@
 import { fieldText } from "../../engine/rows/engineRow.ts";
 import type { PaneText } from "../../engine/rows/schedulePanes.ts";
 
-export const STOPPED_UNSEEN = "Corvane couldn't show the agent's work on screen, so it stopped the run.";
-export const STOPPED_BY_PERSON = "You stopped this run — it won't pick up where it left off.";
-
 /** What the engine says of a walk that failed. */
 export interface FailedRead {
   detail: string;

@@ -10,6 +10,8 @@ import {
 } from "./friendlyErrors.ts";
 import { type ScreenPms, screenCapabilities, statusMap } from "./screenPms.ts";
 
+const TITLE_PATTERN = "(Open Dental|Demo Database)";
+
 export const openDental: ScreenPms = {
   descriptor: {
     id: "open-dental-cua",
@@ -23,9 +25,11 @@ export const openDental: ScreenPms = {
   version: "24.4",
   exeNameWithoutExt: "OpenDental",
   mockTitlePattern: "-\\s+[^,\\-]+?,\\s+[^,\\-]+?\\s+-\\s+\\d+\\s*$",
-  focusTitlePattern: "(Open Dental|Demo Database)",
+  focusTitlePattern: TITLE_PATTERN,
   accelerator: null,
   cedeSettleMs: 50,
+  taskTitlePattern: TITLE_PATTERN,
+  keepsSyncedSchedule: true,
   notRunningMessage: "Open Dental is not running. Start Open Dental, log in to a database, and try again.",
   pauseLabel: "opendental-walk",
   echoTag: "cua",

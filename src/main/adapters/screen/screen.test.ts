@@ -65,6 +65,7 @@ vi.mock("../../overlay/activity/activityMonitor.ts", () => ({
     return {
       setSteps: (steps: unknown) => handle.setState({ kind: "running", steps }),
       setInputFlightActive: (active: boolean) => overlay.flights.push(active),
+      sawHumanActivity: () => false,
       stop: () => {
         overlay.watched -= 1;
       },
@@ -292,6 +293,7 @@ describe("a booking on screen", () => {
     await engineStandsStill();
     killAllInflightChildren("user");
     await expect(booked).rejects.toThrow("stopped before it began");
+    await failurePane();
     overlay.answer("dismiss");
     expect(await walk).toMatch(/stopped/);
   });

@@ -2,22 +2,21 @@ import type { AdapterDescriptor } from "../../../shared/adapter.ts";
 import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
 import type { StatusMap } from "../../engine/rows/chartRows.ts";
 import type { PaneText } from "../../engine/rows/schedulePanes.ts";
+import type { PmsWindow } from "../../tasks/screen/pmsScreen.ts";
 import type { FailedRead } from "./friendlyErrors.ts";
 
-/** One practice software that the agent works on screen, and what its chart walk needs to know of it. */
-export interface ScreenPms {
+/** One practice software that the agent works on screen, and what its chart walk and its tasks need to know of it. */
+export interface ScreenPms extends PmsWindow {
   descriptor: AdapterDescriptor;
   /** How the engine names the software, and the version it is told. */
   pmsId: string;
   version: string;
-  exeNameWithoutExt: string;
   /** The title of a development window that stands in for it. */
   mockTitlePattern: string;
-  focusTitlePattern: string;
-  /** Pressed once the window is in front. */
-  accelerator: string | null;
-  /** How long the window gets to come forward by itself before it is asked for. */
-  cedeSettleMs: number;
+  /** Finds the window for a popular task, which needs no patient to be open. */
+  taskTitlePattern: string;
+  /** A sync of today's schedule answers for the day's appointments afterwards, so it must be of today for certain. */
+  keepsSyncedSchedule: boolean;
   notRunningMessage: string;
   /** Names the pause file of its walks. */
   pauseLabel: string;

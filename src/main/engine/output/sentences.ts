@@ -34,4 +34,5 @@ const INTERNAL_MARKERS = [
   /Traceback \(most recent call last\)|^\s*File ".+", line \d+/m,
   /[{[]\s*"|\{\s*'|^\s*\{.*:.*\}\s*$/, // JSON
   /\b\w+=\d+\b/, // counters
+  /\bengine output: /,
 ];

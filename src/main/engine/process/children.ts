@@ -8,18 +8,31 @@ export type CancelReason = "user" | "teach";
 export interface InflightRun {
   child?: ChildProcess;
   cancelled: CancelReason | null;
+  readonly whenCancelled: Promise<void>;
 }
 
-const inflight = new Set<InflightRun>();
+/** Each run, with how to cancel it and how to stop listening for its own stop. */
+const inflight = new Map<InflightRun, { cancel(reason: CancelReason): void; forget(): void }>();
 const runtimeChildren = new Set<ChildProcess>();
 
-export function enterRun(): InflightRun {
-  const run: InflightRun = { cancelled: null };
-  inflight.add(run);
+/** `stop` ends this run alone, as a person's stop would. */
+export function enterRun(stop?: AbortSignal): InflightRun {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const run: InflightRun = { cancelled: null, whenCancelled: promise };
+  const cancel = (reason: CancelReason) => {
+    run.cancelled ??= reason;
+    resolve();
+    if (run.child) killProcessTree(run.child);
+  };
+  const stopped = () => cancel("user");
+  inflight.set(run, { cancel, forget: () => stop?.removeEventListener("abort", stopped) });
+  if (stop?.aborted) stopped();
+  else stop?.addEventListener("abort", stopped);
   return run;
 }
 
 export function leaveRun(run: InflightRun): void {
+  inflight.get(run)?.forget();
   inflight.delete(run);
 }
 
@@ -33,16 +46,13 @@ export function inflightChildCount(): number {
  * count until they are gone, so that a second call tries again.
  */
 export function killAllInflightChildren(reason: CancelReason = "user"): number {
-  for (const run of inflight) {
-    run.cancelled ??= reason;
-    if (run.child) killProcessTree(run.child);
-  }
+  for (const { cancel } of inflight.values()) cancel(reason);
   return inflight.size;
 }
 
 /** Says that the program ends this child itself, and why; the first reason counts. */
 export function noteCancelledChild(child: ChildProcess, reason: CancelReason): void {
-  for (const run of inflight) if (run.child === child) run.cancelled ??= reason;
+  for (const run of inflight.keys()) if (run.child === child) run.cancelled ??= reason;
 }
 
 /** Counts a child that runs from the engine's files without being an engine command, until it has closed. */

@@ -5,7 +5,11 @@ export type EngineRow = Record<string, unknown>;
 
 /** The rows of a file with one JSON object a line; other lines are skipped. Rejects when the file can't be read. */
 export async function readEngineRows(path: string): Promise<EngineRow[]> {
-  const lines = (await readFile(path, "utf8")).split("\n");
+  return parseEngineRows(await readFile(path, "utf8"));
+}
+
+export function parseEngineRows(text: string): EngineRow[] {
+  const lines = text.split("\n");
   return lines.map((line) => parseJson(line.trim())).filter(isEngineRow);
 }
 

@@ -27,6 +27,8 @@ import { noteScreenRun, takePostRunLines } from "./runTrace.ts";
 
 export interface CuaRunOptions {
   timeoutMs?: number;
+  /** Ends this run alone, as cancelled by "user". */
+  stop?: AbortSignal;
   /** Wins over all else that the engine is told, except where its own files are. */
   envOverride?: Record<string, string>;
   /** False for commands that run beside a person's work: nobody watches them, and the recorders go on. */
@@ -86,7 +88,7 @@ const COMMANDS_OFF_SCREEN = new Set([
  * can't be started, and when the time limit passes.
  */
 export async function runCUACommand(args: string[], options: CuaRunOptions = {}): Promise<CuaRunResult> {
-  const run = enterRun();
+  const run = enterRun(options.stop);
   const filing: Filing = { report: null };
   try {
     refuseDuringRepair();

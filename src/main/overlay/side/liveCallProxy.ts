@@ -1,6 +1,7 @@
 import type { LiveCallCua } from "../../../shared/channels/automation.ts";
 import type { OverlayState, OverlayStep } from "../../../shared/overlayState.ts";
 import type { OverlayHandle } from "../ownerHandle.ts";
+import type { AnswerWaitOptions } from "../waits/answers.ts";
 import { awaitOverlayUserResponse } from "../waits/answers.ts";
 import { presses } from "../waits/presses.ts";
 import { getLiveCallWindowForProxy, pushLiveCallCua } from "./liveCall.ts";
@@ -63,10 +64,11 @@ function lineOf(state: OverlayState, madeAtMs: number): LiveCallCua {
 }
 
 /** What is pressed on the overlay answers the card that stands there, and never this run. */
-function awaitAnswerFromElsewhere(timeoutMs: number): Promise<string | null> {
+function awaitAnswerFromElsewhere(timeoutMs: number, { withdrawn }: AnswerWaitOptions = {}): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
   const timer = setTimeout(end, timeoutMs, null);
   presses.on("answer", answered);
+  withdrawn?.addEventListener("abort", () => end(null), { once: true });
   return promise;
 
   function answered(choice: string, pressedOnOverlay = false): void {

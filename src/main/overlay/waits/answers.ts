@@ -37,18 +37,21 @@ export interface AnswerWaitOptions {
   holdUntilMs?: number;
   /** Told, and the wait ended, once the overlay has a new owner. Without it the wait goes on to its time limit. */
   onSuperseded?: () => void;
+  /** Ends the wait without an answer: whoever asked wants none any more. */
+  withdrawn?: AbortSignal;
 }
 
 /** Waits for the answer to the question that this generation painted; null when none came. */
 export function awaitOverlayAnswer(
   generation: number,
   timeoutMs: number,
-  { holdUntilMs, onSuperseded }: AnswerWaitOptions = {},
+  { holdUntilMs, onSuperseded, withdrawn }: AnswerWaitOptions = {},
 ): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
   const holdLimit = Math.min(Date.now() + ANSWER_TYPING_MAX_MS, holdUntilMs ?? Number.POSITIVE_INFINITY);
   let timer = setTimeout(expire, timeoutMs);
   presses.on("answer", answered);
+  withdrawn?.addEventListener("abort", () => end(null), { once: true });
   const unregister = onSuperseded && registerOverlayWait(generation, superseded);
   if (onSuperseded && generation !== currentOverlayGeneration()) superseded();
   return promise;

@@ -36,7 +36,7 @@ it("puts early thoughts, then the engine's own steps, under the work", () => {
 
   timeline.read(event({ n: 3, phase: "start" }));
   expect(titles()).toEqual(["Planning", "Working", "Open the schedule", "Step 3"]);
-  expect(shown.at(-1)?.[2]).toMatchObject({ summary: "executed", endedAtMs: expect.any(Number) });
+  expect(shown.at(-1)?.[2]).toMatchObject({ endedAtMs: expect.any(Number) });
   expect(timeline.lastStep).toBe(3);
 });
 

@@ -1,0 +1,34 @@
+import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/popularTasks.ts";
+import { localDay } from "../../base/localDay.ts";
+import { log } from "../../base/log.ts";
+import type { TaskParams } from "../../tasks/popular/commandLine/params.ts";
+import { runPopularTaskWithOverlay } from "../../tasks/popular/runPopularTask.ts";
+import type { ScreenPms } from "./screenPms.ts";
+
+const UNVERIFIED_DAY =
+  "The schedule wasn't showing today and the agent couldn't navigate to it — nothing was imported. Open the schedule on today's date and retry.";
+
+/** Hands a task to the runner, with what it must know of this practice software. */
+export async function runTaskOn(
+  pms: ScreenPms,
+  task: { taskId: PopularTaskId; params: TaskParams; runId?: string },
+  { unattended, humanAtInvoke, remote, trialPrefId }: PopularTaskOptions,
+): Promise<PopularTaskResult> {
+  const { pmsId, exeNameWithoutExt, mockTitlePattern, keepsSyncedSchedule } = pms;
+  const result = await runPopularTaskWithOverlay({
+    ...task,
+    ...{ unattended, humanAtInvoke, remote, trialPrefId },
+    pmsId,
+    pmsVersion: pms.version,
+    displayName: pms.descriptor.displayName,
+    exeNameWithoutExt,
+    mockTitlePattern,
+    focusTitlePattern: pms.taskTitlePattern,
+    ...(keepsSyncedSchedule && { unverifiedDayDetail: UNVERIFIED_DAY }),
+  });
+  if (keepsSyncedSchedule && result.dateVerified === false) {
+    const days = `expected ${result.expectedDate ?? localDay()}, saw ${result.observedDateLabel ?? "?"}`;
+    log(pmsId, `sync-calendar rows rejected: CUA read an unverified day (${days})`);
+  }
+  return result;
+}

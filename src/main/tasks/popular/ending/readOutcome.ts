@@ -1,0 +1,78 @@
+// Everything that a run left, put together: the engine's verdict, its receipt, its rows, and what can't be trusted.
+import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import { log, messageOf } from "../../../base/log.ts";
+import { measureCapture } from "../../../engine/handOff/measureCapture.ts";
+import { parseLastJsonObject } from "../../../engine/output/result.ts";
+import type { EngineRow } from "../../../engine/rows/engineRow.ts";
+import { describeScheduleRefusal } from "../../../engine/rows/schedulePanes.ts";
+import { scheduleRefusalFromCuaJson } from "../../../engine/rows/scheduleSidecar.ts";
+import { probePmsVersion } from "../../ports.ts";
+import { ingestCuaReceipt } from "../../receipts/ingest.ts";
+import { getReceiptStore } from "../../receipts/ReceiptStore.ts";
+import { coerceEmptyDay } from "../emptyDay/claim.ts";
+import type { EngineEnd } from "../engineRun.ts";
+import type { TaskRun } from "../TaskRun.ts";
+import { SCHEDULE_GRID_TASKS } from "../taskKinds.ts";
+import { readEngineVerdict, silentEngineVerdict, TIMED_OUT } from "./engineVerdict.ts";
+import { readTaskRows } from "./taskRows.ts";
+
+/** The result with the engine's own detail. */
+export async function readOutcome(run: TaskRun, { output, hwnd }: EngineEnd): Promise<PopularTaskResult> {
+  const { taskId } = run.cfg;
+  const said = output && parseLastJsonObject(output.stdout);
+  const verdict = said ? readEngineVerdict(said) : output ? silentEngineVerdict(taskId, output.stderr) : TIMED_OUT;
+  const outcome: PopularTaskResult = {
+    ...(said?.receipt != null && (await keepReceipt(run, said.receipt))),
+    ...verdict,
+    taskId,
+    engine: "current",
+    ...(output?.cancelled && { cancelled: true, cancelReason: output.cancelled }),
+    ...(run.files.rows && readTaskRows(taskId, run.files.rows, verdict.rowCount)),
+  };
+  return said && SCHEDULE_GRID_TASKS.has(taskId) ? judgeSchedule(run, outcome, said, hwnd) : outcome;
+}
+
+async function keepReceipt(
+  run: TaskRun,
+  sent: unknown,
+): Promise<Pick<PopularTaskResult, "receiptId" | "skillTaskSignature">> {
+  try {
+    const receipt = { ...ingestCuaReceipt(sent), ...(await pmsVersion(run.cfg.pmsId)), engine: "current" as const };
+    await getReceiptStore().save(receipt);
+    const { id, job_id, lane, skill_task_signature } = receipt;
+    run.engineJobId = job_id.trim() || null;
+    if (lane && !run.lane) run.noteLane(lane);
+    return { receiptId: id, ...(skill_task_signature !== undefined && { skillTaskSignature: skill_task_signature }) };
+  } catch (error) {
+    log(`popular:${run.cfg.taskId}`, `receipt ingest/persist failed: ${messageOf(error)}`);
+    return { receiptId: null };
+  }
+}
+
+async function pmsVersion(pmsId: string): Promise<{ pms_version?: string | null }> {
+  try {
+    return { pms_version: await probePmsVersion(pmsId) };
+  } catch (error) {
+    log("popular", `pms version probe skipped: ${messageOf(error)}`);
+    return {};
+  }
+}
+
+/** A schedule that the engine couldn't read gives no row at all; one that it calls empty must also look so. */
+function judgeSchedule(
+  { cfg }: TaskRun,
+  outcome: PopularTaskResult,
+  said: EngineRow,
+  hwnd: EngineEnd["hwnd"],
+): PopularTaskResult {
+  const refusal = scheduleRefusalFromCuaJson(said, measureCapture(hwnd));
+  if (!refusal) {
+    const emptyDay = coerceEmptyDay(said.empty_day, outcome);
+    return { ...outcome, ...(emptyDay && { emptyDay }) };
+  }
+  const { reason, captureWidth, downsampleRatio } = refusal;
+  const why = `reason=${reason}, captureWidth=${captureWidth ?? "?"}, downsample=${downsampleRatio ?? "?"}`;
+  log(`popular:${cfg.taskId}`, `schedule read refused (${why}) — withholding every row`);
+  const detail = describeScheduleRefusal(refusal, cfg.displayName);
+  return { ...outcome, success: false, detail, rows: [], rowCount: 0, scheduleReadRefusal: refusal };
+}

@@ -1,0 +1,44 @@
+// The rows that a read run left, as its caller gets them.
+import { readFileSync } from "node:fs";
+import type { PopularTaskId } from "../../../../shared/popularTasks.ts";
+import { log } from "../../../base/log.ts";
+import { type EngineRow, parseEngineRows } from "../../../engine/rows/engineRow.ts";
+import { describeJoin, joinCalendarSidecarRows } from "../../../engine/rows/identityRows.ts";
+import { normalizeCuaLedgerRows } from "../../../engine/rows/ledgerRows.ts";
+import { LEDGER_TASKS, SCHEDULE_GRID_TASKS } from "../taskKinds.ts";
+
+/** The engine's own count holds as long as none of its rows was taken out. */
+export function readTaskRows(
+  taskId: PopularTaskId,
+  path: string,
+  engineCount?: number,
+): { rows: EngineRow[]; rowCount: number } {
+  const written = parseJsonlRows(path);
+  const rows = tidyRows(taskId, written);
+  return { rows, rowCount: rows.length === written.length ? (engineCount ?? rows.length) : rows.length };
+}
+
+/** None when the engine never came to write any. */
+export function parseJsonlRows(path: string): EngineRow[] {
+  try {
+    return parseEngineRows(readFileSync(path, "utf8"));
+  } catch {
+    return [];
+  }
+}
+
+function tidyRows(taskId: PopularTaskId, written: EngineRow[]): EngineRow[] {
+  if (SCHEDULE_GRID_TASKS.has(taskId)) {
+    const joined = joinCalendarSidecarRows(written);
+    if (joined.identityRowCount > 0) log(`popular:${taskId}`, describeJoin(joined));
+    return joined.rows;
+  }
+  if (!LEDGER_TASKS.has(taskId)) return written;
+  const { rows, dropped, tbls, droppedTbls } = normalizeCuaLedgerRows(written);
+  if (dropped > 0) {
+    const kept = `kept ${rows.length} (${JSON.stringify(tbls)})`;
+    const others = `dropped ${dropped} outside the tbl vocabulary (${JSON.stringify(droppedTbls)})`;
+    log(`popular:${taskId}`, `ledger rows: ${kept}, ${others}`);
+  }
+  return rows;
+}

@@ -1,0 +1,61 @@
+// Hands a finished run to those who take the person's word on it: the settle card, or the chooser of a correction.
+import { RISK_CLASSES, type RiskClass } from "../../../../shared/lane.ts";
+import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import { discardArmedCorrection, openArmedCorrection, registerFailedRunCorrection } from "../../corrections/chooser.ts";
+import type { FinishedJob } from "../../corrections/finishedJob.ts";
+import type { PmsScreen } from "../../screen/pmsScreen.ts";
+import { SETTLE_TASK_RISK, settleCardMandatory, settlePlannerTaskFor, shouldSettle } from "../../settle/gate.ts";
+import type { SettleInput } from "../../settle/settleFlow.ts";
+import type { TaskRun } from "../TaskRun.ts";
+import { isReadRun } from "../taskKinds.ts";
+
+/** Null for a run that ends without the card. */
+export function settleInputOf(run: TaskRun, screen: PmsScreen, result: PopularTaskResult): SettleInput | null {
+  const { cfg, params } = run;
+  const check = run.job?.check;
+  const plannerTaskId = check ? run.coreJob?.plannerTaskId : settlePlannerTaskFor(cfg.taskId, params);
+  const person = { ...cfg, humanInitiated: run.startedByPerson, sawHumanActivity: screen.person.wasSeen };
+  const { supportsSettle } = screen.overlay;
+  if (!plannerTaskId || !shouldSettle({ ...person, ...result, supportsSettle, checking: Boolean(check) })) return null;
+  return {
+    ...finishedJob(run, screen, result),
+    ...check,
+    plannerTaskId,
+    runId: run.engineJobId ?? result.receiptId ?? cfg.runId ?? `settle_${Date.now().toString(36)}`,
+    taskLabel: run.label,
+    isRead: isReadRun(cfg.taskId, params),
+    mandatory: settleCardMandatory(person),
+    riskClass: riskClassOf(run),
+  };
+}
+
+/** No correction makes a schedule readable that is too wide for the screen. */
+export function letPersonCorrect(
+  run: TaskRun,
+  screen: PmsScreen,
+  failed: PopularTaskResult,
+  repaintFailure: () => void,
+): void {
+  if (!run.coreJob || failed.scheduleReadRefusal) {
+    discardArmedCorrection();
+    return;
+  }
+  const ids = { plannerTaskId: run.coreJob.plannerTaskId, runId: run.cfg.runId ?? "" };
+  registerFailedRunCorrection({ ...finishedJob(run, screen, failed), ...ids, repaintFailure });
+  openArmedCorrection();
+}
+
+function finishedJob(
+  { cfg, observed, lane, overlayLane }: TaskRun,
+  { overlay }: PmsScreen,
+  { receiptId = null }: PopularTaskResult,
+): Omit<FinishedJob, "runId" | "plannerTaskId"> {
+  const { pmsId, taskId, displayName, skillLibraryRoot } = cfg;
+  return { overlay, pmsId, taskId, displayName, receiptId, observed, lane, overlayLane, skillLibraryRoot };
+}
+
+function riskClassOf({ cfg: { taskId }, params }: TaskRun): RiskClass | null {
+  if (taskId === "run-skill") return RISK_CLASSES.find((risk) => risk === params.skillRiskClass) ?? null;
+  if (taskId === "do-task") return params.allowWrite === true ? "high_risk_write" : "read";
+  return SETTLE_TASK_RISK[taskId] ?? null;
+}

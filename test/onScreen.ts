@@ -1,0 +1,30 @@
+// What tests of runs on screen do and look for, whatever the run.
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect } from "vitest";
+import type { InputEvent } from "../src/main/platform/contract.ts";
+import type { Program } from "./program.ts";
+
+/**
+ * The person does this until the agent heeds it: while the agent's own hand is on the mouse, nobody else's counts.
+ */
+export async function actUntil(
+  program: Program,
+  event: InputEvent,
+  heeded: () => Promise<boolean> | boolean,
+): Promise<void> {
+  const desktop = await program.desktop();
+  await program.until("the agent to heed the person", async () => {
+    await desktop.personActs(event);
+    return heeded();
+  });
+}
+
+/** The person has the screen again, and nothing of the patients lies about. */
+export async function everythingIsBack(program: Program): Promise<void> {
+  await program.until("the overlay to close", async () => {
+    const { windows } = await program.desk();
+    return windows.length === 1 && windows[0]?.visible;
+  });
+  expect(readdirSync(join(program.home, "temp", "corvane-od-charts"))).toEqual([]);
+}

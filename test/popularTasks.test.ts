@@ -1,0 +1,136 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { dayFromToday } from "../dev/practice/day.ts";
+import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
+import { actUntil, everythingIsBack } from "./onScreen.ts";
+import { keepScreenPicture } from "./pictures.ts";
+import { openArea, type Program, startProgram } from "./program.ts";
+
+let program: Program;
+let webApp: Page;
+
+const engineHome = () => `${program.home}/engine`;
+const engineIs = (wishes: EngineWishes) => wish(engineHome(), { paceMs: 20, ...wishes });
+const keepPicture = (name: string, page = webApp) => keepScreenPicture(program, `tasks-${name}`, page);
+const pageSays = (words: string) => webApp.locator("#task-status").getByText(words).waitFor();
+
+async function startTask(name: string): Promise<void> {
+  await webApp.locator("#task-choice").selectOption({ label: name });
+  await webApp.getByRole("button", { name: "Run the task" }).click();
+}
+
+/** Answers the overlay's page once the engine holds still in the schedule's second step. */
+async function startHeldSync(): Promise<Page> {
+  engineIs({ holdsAt: "reading the grid" });
+  await startTask("Sync the schedule");
+  await program.said(/\[practice\] holding/);
+  await program.until("the overlay on screen", async () => (await program.window("overlay")).visible);
+  return program.page("overlay");
+}
+
+beforeAll(async () => {
+  program = await startProgram();
+  webApp = await program.page("main");
+  await webApp.getByLabel("Practice software").selectOption("open-dental-cua");
+  await openArea(webApp, "Tasks");
+});
+beforeEach(() => {
+  program.output = "";
+  engineIs({});
+});
+afterAll(() => program.stop());
+
+describe("a receptionist gives the agent a task", { timeout: 60_000 }, () => {
+  it("follows its steps, pauses it with the mouse, and opens its receipt", async () => {
+    const overlay = await startHeldSync();
+    expect((await program.window("main")).visible).toBe(false);
+    await keepPicture("1-working", overlay);
+    await actUntil(program, { kind: "wheel" }, () => /\[agentic\] paused/.test(program.output));
+    await pageSays("Paused while you use the mouse.");
+    letGo(engineHome());
+    await pageSays("10 appointments read.");
+    await everythingIsBack(program);
+    expect(await webApp.getByRole("listitem").first().innerText()).toBe("Open the schedule ✓");
+    await keepPicture("2-done");
+    await webApp.getByRole("button", { name: "Show steps" }).first().click();
+    await webApp.getByText("4. Find out who is who: pass").waitFor();
+  });
+
+  it.each(["overlay", "page"])("answers its question on the %s", async (where) => {
+    await webApp.getByRole("button", { name: "The agent asks" }).click();
+    await webApp.getByText("The next run on screen will go that way.").first().waitFor({ state: "attached" });
+    await startTask("Find appointments");
+    const overlay = await program.page("overlay");
+    await overlay.getByText("Which columns should I read?").waitFor();
+    await keepPicture("3-question", overlay);
+    await (where === "page" ? webApp : overlay).getByRole("button", { name: "Only Dr. Gagnon's" }).click();
+    await program.said(/The answer is Only Dr\. Gagnon's/);
+    await pageSays("2 appointments found.");
+    await everythingIsBack(program);
+  });
+
+  it("presses Esc, and is told that it has stopped", async () => {
+    const overlay = await startHeldSync();
+    await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You pressed Esc").isVisible());
+    await pageSays("The task was stopped.");
+    await keepPicture("4-esc", overlay);
+    await overlay.getByRole("button", { name: "Dismiss" }).click();
+    await everythingIsBack(program);
+  });
+
+  it("finds the day empty, and types another", async () => {
+    engineIs({ day: "empty" });
+    await startTask("Sync the schedule");
+    const overlay = await program.page("overlay");
+    await overlay.getByText("Nothing is on the schedule for").waitFor();
+    engineIs({});
+    const type = async (day: string) => {
+      await overlay.getByPlaceholder("Type a day").fill(day);
+      await overlay.getByPlaceholder("Type a day").press("Enter");
+    };
+    await type("some day");
+    await overlay.getByText("couldn't tell which day that is").waitFor();
+    await keepPicture("5-empty-day", overlay);
+    await type(dayFromToday(14));
+    await webApp.getByRole("cell", { name: "Crown seating, tooth 26" }).waitFor();
+    await everythingIsBack(program);
+  });
+
+  it("sees why it failed, and that a result may be incomplete", async () => {
+    engineIs({ fails: { reason: "The grid went blank.", at: "afternoon" } });
+    await startTask("Sync the schedule");
+    const overlay = await program.page("overlay");
+    await overlay.getByText("The grid went blank. 7 rows were still captured before it stopped.").waitFor();
+    await pageSays("The grid went blank.");
+    await keepPicture("6-failed", overlay);
+    // The next run takes the pane's place.
+    engineIs({ partial: true });
+    await startTask("Check the claims");
+    await overlay.getByText("3 results from Open Dental. May be incomplete").waitFor();
+    await everythingIsBack(program);
+  });
+
+  it("has it wait behind a walk through today's charts", async () => {
+    engineIs({ holdsAt: "looking for today's column", patientsFirst: 1 });
+    const walk = webApp.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"));
+    await program.said(/\[practice\] holding/);
+    await startTask("Check the claims");
+    await pageSays("Waiting for the screen…");
+    await keepPicture("7-waiting", await program.page("overlay"));
+    letGo(engineHome());
+    expect(await walk).toHaveLength(1);
+    await pageSays("3 claims are out.");
+    expect(program.output.lastIndexOf("[cua] ")).toBeLessThan(program.output.indexOf("[cua-claim-status] "));
+    await everythingIsBack(program);
+  });
+
+  it("leaves the page in the middle of it, and the next routine starts clean", async () => {
+    await startHeldSync();
+    await webApp.reload();
+    letGo(engineHome());
+    await everythingIsBack(program);
+    await webApp.getByRole("button", { name: "Read tomorrow's schedule" }).click();
+    await webApp.getByText("Read 1 schedule rows.").waitFor();
+    await everythingIsBack(program);
+  });
+});
