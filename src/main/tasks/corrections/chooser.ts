@@ -71,8 +71,8 @@ export async function offerFixOnOverlay(): Promise<boolean> {
   });
   if (choice === TELL_ME) {
     const correction = { job, failedRunId: context.runId, failedStep: context.step };
-    await pick({ ...run, correction }, panes, context.runId);
-    run.overlay.destroyIfOwner();
+    const end = await pick({ ...run, correction }, panes, context.runId);
+    if (end === "done") run.overlay.destroyIfOwner();
   } else if (choice === SHOW_ME) {
     await heavyLeg(job, context, panes.paint, panes.generation);
   } else if (run.overlay.isOwner()) {

@@ -44,8 +44,11 @@ export interface PickInput extends FinishedJob {
 
 type Ask = (pane: CorrectionPane) => Promise<string | null>;
 
+/** With "recorder" the overlay shows the recording, or why there is none, and must stay up. */
+type PickEnd = "done" | "recorder";
+
 /** `noticeRunId` names the notice from which the web app can teach. The last question may stay on the overlay. */
-export async function pick(run: PickInput, panes: Panes, noticeRunId: string): Promise<void> {
+export async function pick(run: PickInput, panes: Panes, noticeRunId: string): Promise<PickEnd> {
   const rows = buildPickRows(run.pmsId, run.plannerTaskId, run.observed);
   const deadlineMs = Date.now() + PICK_FLOW_MAX_MS;
   const askInTime: Ask = (pane) => ask(panes.paint, panes.generation, deadlineMs, pane);
@@ -58,9 +61,9 @@ export async function pick(run: PickInput, panes: Panes, noticeRunId: string): P
       cancelLabel: LADDER_EXIT,
     });
     if (answer === TEACH_ROW) return handOverToTeach(run, panes, noticeRunId);
-    if (answer === SOMETHING_ELSE_ROW) return handOverToComposer(run);
+    if (answer === SOMETHING_ELSE_ROW) handOverToComposer(run);
     const row = rows.find(({ label }) => label === answer);
-    if (!row || (await pickValue(run, row, panes, askInTime)) !== "back") return;
+    if (!row || (await pickValue(run, row, panes, askInTime)) !== "back") return "done";
   }
 }
 
@@ -122,12 +125,13 @@ async function save(run: PickInput, fieldKey: string, text: string, { paint }: P
   await sleep(SETTLE_SAVED_LINGER_MS);
 }
 
-async function handOverToTeach(run: PickInput, { paint }: Panes, noticeRunId: string): Promise<void> {
+async function handOverToTeach(run: PickInput, { paint }: Panes, noticeRunId: string): Promise<PickEnd> {
   const { taskId, pmsId, correction } = run;
   if (correction) {
     const { job, failedRunId: runId, failedStep: step } = correction;
     try {
-      return await heavyLeg(job, { runId, taskId, pmsId, step, code: null }, paint);
+      await heavyLeg(job, { runId, taskId, pmsId, step, code: null }, paint);
+      return "recorder";
     } catch (error) {
       log("settle", `recorder hand-off failed: ${messageOf(error)}`);
     }
@@ -136,6 +140,7 @@ async function handOverToTeach(run: PickInput, { paint }: Panes, noticeRunId: st
   const sent = noticeRunId !== "" && rebroadcastLastCuaRunFailureWithTeach({ runId: noticeRunId });
   paint({ kind: "success", headline: sent ? TEACH_HANDOFF_HEADLINE : TEACH_HANDOFF_FAILED_HEADLINE, ...laneOf(run) });
   await sleep(SETTLE_SAVED_LINGER_MS);
+  return "done";
 }
 
 /** The person writes the rule out in the web app. */

@@ -1,0 +1,76 @@
+import { describe, expect, it } from "vitest";
+import { normalizeCuaChartRows, openedPatNum } from "./dentalChartRows.ts";
+
+const chartOf = (...rows: unknown[]) => normalizeCuaChartRows("101", rows, false);
+const exam = (PerioExamNum: number, ExamDate: string) => ({ tbl: "perioexam", PerioExamNum, ExamDate });
+const measure = (PerioExamNum?: number) => ({ tbl: "periomeasure", PerioExamNum, IntTooth: 3 });
+
+describe("a chart from the engine's rows", () => {
+  it("takes columns by any of their names, and rows of any kind", () => {
+    const chart = chartOf(
+      ...[null, 7, [], "row", { tbl: "", table: "toothinitial" }, { tbl: "patient", Email: " " }],
+      { table: " Patient ", fName: "Amélie", Birthdate: "0001-01-01T00:00:00", Gender: 1 },
+      { tbl: "patient", FName: "Later" },
+      { TBL: "procedurelog", procNum: 7, ProcStatus: "", ProcDate: "", toothNum: 14, treatArea: "2", ProvNum: "" },
+      ...["first", "second", ""].map((Note) => ({ tbl: "procnote", ProcNum: "7", Note })),
+      { tbl: "periomeasure", toothNum: "3", MBvalue: "", Bvalue: "0", db: "deep", l: 4 },
+    );
+    expect(chart.demographics).toEqual({ firstName: "Amélie", sex: "F" });
+    expect(chart.procedures).toMatchObject([
+      { procNum: "7", procStatus: 0, procDate: null, toothNum: "14", treatArea: 2, note: "second" },
+    ]);
+    expect(chart.perioExams).toMatchObject([
+      { examDate: "", measures: [{ intTooth: 3, mb: null, b: 0, db: null, l: 4 }] },
+    ]);
+    expect(chart.available).toEqual({ procedures: true, toothInitials: false, perio: true, procNotes: true });
+  });
+
+  it("holds nothing of another patient", () => {
+    const others = ["patient", "procedurelog", "toothinitial", "procnote", "perioexam", "periomeasure"].map((tbl) => ({
+      tbl,
+      PatNum: 1010,
+      FName: "Owen",
+      ProcNum: 7,
+      Note: "Owen's",
+      PerioExamNum: 9,
+    }));
+    const own = [{ tbl: "procedurelog", ProcNum: 7 }, { ...exam(2, "2025-01-01"), patNum: " 101 " }, measure(2)];
+    const { fetchedAt: _, ...chart } = chartOf(...own);
+    expect(chart).toMatchObject({ procedures: [{ procNum: "7" }], perioExams: [{ measures: [{ intTooth: 3 }] }] });
+    expect(chartOf(...others, measure(9), ...own)).toEqual({ ...chart, fetchedAt: expect.any(String) });
+    expect(normalizeCuaChartRows("", others, false).procedures).toHaveLength(1);
+    expect([openedPatNum([null, ...others]), openedPatNum([{ tbl: "patient" }, ...others])]).toEqual(["1010", ""]);
+  });
+
+  it("keeps the three latest perio exams, and those without a date only where there is room", () => {
+    const dates = (...rows: unknown[]) =>
+      chartOf(...rows).perioExams.map(({ examDate, measures }) => [examDate, measures.length]);
+    const two = [measure(8), exam(1, "2021"), measure(), exam(2, "2020"), exam(2, "2024")];
+    expect(dates(...two)).toEqual([
+      ["2024", 0],
+      ["2021", 1],
+      ["", 1],
+    ]);
+    expect(dates(...two, exam(3, "2019"), exam(4, "2022"))).toEqual([
+      ["2024", 0],
+      ["2022", 0],
+      ["2021", 1],
+    ]);
+  });
+
+  it("says how far it goes by the last summary that makes sense", () => {
+    const scope = { tbl: "chart_scope", odontograms: 1, perio_exams: 3, notes_years: 2, cutoff: "2024-01-31" };
+    const broken = [{ odontograms: 0 }, { odontograms: 2.5 }, { notes_years: 21 }, { cutoff: "2024-01-31T00:00" }];
+    const later = {
+      ...scope,
+      tbl: "procedurelog",
+      section: "Scope",
+      odontograms: "2",
+      perioRead: 4,
+      older_more: "TRUE",
+    };
+    const chart = chartOf(scope, later, ...broken.map((differs) => ({ ...scope, ...differs })));
+    expect(chart.scope).toMatchObject({ odontograms: 2, notesYears: 2, perioRead: 4, entriesRead: 0, olderMore: true });
+    expect(chart.procedures).toEqual([]);
+  });
+});
