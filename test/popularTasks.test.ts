@@ -57,8 +57,9 @@ describe("a receptionist gives the agent a task", { timeout: 60_000 }, () => {
   });
 
   it.each(["overlay", "page"])("answers its question on the %s", async (where) => {
-    await webApp.getByRole("button", { name: "The agent asks" }).click();
-    await webApp.getByText("The next run on screen will go that way.").first().waitFor({ state: "attached" });
+    const trouble = webApp.getByRole("button", { name: "The agent asks" });
+    await trouble.click();
+    await program.until("the practice to take the wish", () => trouble.isEnabled());
     await startTask("Find appointments");
     const overlay = await program.page("overlay");
     await overlay.getByText("Which columns should I read?").waitFor();
@@ -107,6 +108,19 @@ describe("a receptionist gives the agent a task", { timeout: 60_000 }, () => {
     engineIs({ partial: true });
     await startTask("Check the claims");
     await overlay.getByText("3 results from Open Dental. May be incomplete").waitFor();
+    await everythingIsBack(program);
+  });
+
+  it("has a rule followed, and the run's recording goes to the maker for review", async () => {
+    const rule = { clinicId: "c1", pmsId: "opendental", taskId: "ledger_read", text: "Skip the estimates." };
+    await webApp.evaluate((typed) => window.corvaneTarnel.prefsSave({ ...typed, source: "typed" }), rule);
+    await startTask("Read an account");
+    await pageSays("The account was read.");
+    const [, sealed] = await program.until("the bundle", async () =>
+      [...program.webApp.support.uploads].find(([name]) => name.includes("valreview_")),
+    );
+    const journal = program.webApp.support.open(sealed).find(({ name }) => name === "stderr.log");
+    expect(String(journal?.bytes)).toContain("I'm following your rule: Skip the estimates.");
     await everythingIsBack(program);
   });
 

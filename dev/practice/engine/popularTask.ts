@@ -56,7 +56,7 @@ export async function runTask(engine: Engine, task: Task): Promise<CommandResult
     await engine.step(step.title, step === failing ? "failed" : "executed", async () => {
       await engine.think(step.thought);
       await engine.click();
-      if (step === failing) return;
+      if (step === failing) return engine.say("[agentic] contract failed");
       step.act?.();
       if (output) appendFileSync(output, (step.rows ?? []).map((row) => `${JSON.stringify(row)}\n`).join(""));
     });
