@@ -20,6 +20,7 @@ export const OUTSIDE_VARIABLES = [
 export function pointedAt(webApp: PracticeWebApp): NodeJS.ProcessEnv {
   return {
     ...Object.fromEntries(OUTSIDE_VARIABLES.map((name) => [name, undefined])),
+    ...webApp.phones.account,
     TARNEL_TARGET_URL: webApp.origin,
     TARNEL_BUILD_SETTINGS: JSON.stringify(practiceSettings(webApp)),
   };

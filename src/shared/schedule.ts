@@ -65,7 +65,8 @@ export interface BookingResult {
   apptId?: string;
 }
 
-export type UpdateAppointmentResult = { ok: true; externalId: string } | { ok: false; error: string };
+/** `unsure`: the move got no answer, and may stand all the same. */
+export type UpdateAppointmentResult = { ok: true; externalId: string } | { ok: false; error: string; unsure?: true };
 
 /** What the pages hear when patients or appointments were read from the screen. */
 export interface ImportAnnouncement {

@@ -22,6 +22,7 @@ export const SettingsSchema = z.looseObject({
     lastTestAt: z.string(),
     patientCount: z.number(),
   }),
+  approvals: block({ kinds: z.record(z.string(), z.unknown()) }),
   watchtower: block({ telemetry: z.boolean(), diagnosticRecordings: z.boolean() }),
   shadowLearning: block({ enabled: z.boolean() }),
   teach: block({ enabled: z.boolean() }),

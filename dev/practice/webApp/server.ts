@@ -3,9 +3,11 @@ import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { BuildSettings } from "../../../src/main/base/buildSettings.ts";
 import { AccountRoutes } from "./routes/account.ts";
+import { ModelService } from "./routes/model/ModelService.ts";
 import { pageRoutes } from "./routes/page.ts";
 import type { Practice, Routes, ServerArea } from "./routes/route.ts";
 import { SupportRoutes } from "./routes/support.ts";
+import { TextMessageService } from "./routes/textMessages.ts";
 import { todayRoutes } from "./routes/today.ts";
 import { updateRoutes } from "./routes/updates.ts";
 import { serve } from "./serve.ts";
@@ -25,6 +27,8 @@ export async function startWebApp(port = 0) {
 
   const areas = {
     account: new AccountRoutes(),
+    model: new ModelService(practice),
+    phones: new TextMessageService(practice),
     support: new SupportRoutes(),
     today: todayRoutes(practice),
     updates: updateRoutes(practice),
@@ -34,7 +38,7 @@ export async function startWebApp(port = 0) {
   const routes: Routes = Object.assign({}, ...all.map((area) => area.routes));
   const buildSettings: Partial<BuildSettings> = Object.assign(
     // A service that the practice doesn't offer answers "not found" here. The real one is never asked.
-    { developmentOrigin: origin, textMessageOrigin: origin },
+    { developmentOrigin: origin },
     ...all.map((area) => area.buildSettings),
   );
   /** Every request that reached it. */

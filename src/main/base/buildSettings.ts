@@ -17,6 +17,7 @@ const DEFAULTS = {
   developmentOrigin: "http://localhost:4319",
   /** Relays the engine's model calls for packaged production builds. */
   engineLaneOrigin: "https://engine.corvane.example",
+  modelServiceOrigin: "https://api.anthropic.com",
   textMessageOrigin: "https://api.twilio.com",
   /** Where Open Dental's own installation says how to reach the database. */
   openDentalConfigPaths: [

@@ -1,20 +1,17 @@
 /** Anonymous counts of how the automation fares. They wait here until the web app has taken them. */
 
 import { randomUUID } from "node:crypto";
-import { mkdir, open, readFile } from "node:fs/promises";
-import { dirname } from "node:path";
 import { z } from "zod";
 import type { FleetEvent } from "../../shared/channels/preferences.ts";
 import { parseJsonObject } from "../../shared/json.ts";
 import { SKILL_TRUST_LEVELS } from "../../shared/lane.ts";
 import { userDataPath } from "../base/folders.ts";
+import { appendLine, readLines, writeLines } from "../base/lineFile.ts";
 import { log, messageOf } from "../base/log.ts";
-import { writeWhole } from "../base/wholeFile.ts";
 
 const MAX_QUEUE_BYTES = 5 * 1024 * 1024;
 const LINES_KEPT = 5000;
 const MAX_PEEKED = 200;
-const LINE_FEED = 0x0a;
 
 export type FleetEventDraft = Omit<FleetEvent, "event_id" | "ts">;
 
@@ -44,7 +41,7 @@ export async function enqueueFleetEvent(draft: FleetEventDraft): Promise<void> {
   }
   const line = JSON.stringify({ event_id: randomUUID(), ts: new Date().toISOString(), ...fields });
   await inTurn("append", async (path) => {
-    if ((await append(path, line)) > MAX_QUEUE_BYTES) await trim(path);
+    if ((await appendLine(path, line)) > MAX_QUEUE_BYTES) await trim(path);
   });
 }
 
@@ -85,21 +82,6 @@ function inTurn<T>(name: string, write: (path: string) => Promise<T>): Promise<T
   return done;
 }
 
-/** Answers the file's new size. A line that a crash has torn is ended first, or it would swallow this one. */
-async function append(path: string, line: string): Promise<number> {
-  await mkdir(dirname(path), { recursive: true });
-  const file = await open(path, "a+");
-  try {
-    const { size } = await file.stat();
-    const torn = size > 0 && (await file.read(Buffer.alloc(1), 0, 1, size - 1)).buffer[0] !== LINE_FEED;
-    const text = `${torn ? "\n" : ""}${line}\n`;
-    await file.appendFile(text);
-    return size + Buffer.byteLength(text);
-  } finally {
-    await file.close();
-  }
-}
-
 async function trim(path: string): Promise<void> {
   const lines = await readLines(path);
   if (lines.length <= LINES_KEPT) return;
@@ -112,12 +94,4 @@ async function trim(path: string): Promise<void> {
 
 function queuePath(): string {
   return userDataPath("fleet", "queue.jsonl");
-}
-
-async function readLines(path: string): Promise<string[]> {
-  return (await readFile(path, "utf8")).split("\n").filter((line) => line.trim());
-}
-
-function writeLines(path: string, lines: string[]): void {
-  writeWhole(path, lines.map((line) => `${line}\n`).join(""));
 }

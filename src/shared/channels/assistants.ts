@@ -84,9 +84,17 @@ export interface AskStep {
   runId?: string;
 }
 
+export type UiTurn = Partial<AskStep> & { role: "user" | "assistant" | "tool"; content: string };
+
+export interface AskStats {
+  costUsd: number;
+  turnsUsed: number;
+  available: boolean;
+}
+
 export interface AskState {
-  conversation: (Partial<AskStep> & { role: "user" | "assistant" | "tool"; content: string })[];
-  stats: { costUsd: number; turnsUsed: number; available: boolean };
+  conversation: UiTurn[];
+  stats: AskStats;
 }
 
 /** What a tool of an assistant wants to do, and waits for a yes. */
@@ -165,10 +173,15 @@ export type ChangeKind =
 const approvalScope = z.enum(["once", "task", "computer"]);
 export type ApprovalScope = z.infer<typeof approvalScope>;
 
+export interface ApprovalRow {
+  label: string;
+  value: string;
+}
+
 export interface ApprovalAsk extends ToolApproval {
   summary: string;
   kind: ChangeKind;
-  rows: { label: string; value: string }[];
+  rows: ApprovalRow[];
   stateLine: string;
   whyLine: string;
   allowScopes: ApprovalScope[];

@@ -13,6 +13,7 @@ import {
 import { type EnsurePatientResult, ensurePatient, type PatientToBook } from "./booking/ensurePatient.ts";
 import type { OdontogramWritePlan } from "./charting/plan/writePlan.ts";
 import { compileOdontogramPlan, pushOdontogram, verifyPlanItemsPresent } from "./charting/pushOdontogram.ts";
+import type { GivenChange } from "./connection/asGiven.ts";
 import { PracticeConnection, testConnection } from "./connection/PracticeConnection.ts";
 import { type CommlogNoteCheck, verifyCommlogNote } from "./notes/commlog.ts";
 import { pushNote } from "./notes/pushNote.ts";
@@ -158,8 +159,8 @@ export class OpenDentalAdapter implements PMSAdapter {
   }
 
   /** Runs one statement as it stands. That a person approved it is for the caller to make sure. */
-  async runApprovedWrite(sql: string): Promise<{ affectedRows: number }> {
-    return { affectedRows: await (await this.#database()).changeAsGiven(sql) };
+  async runApprovedWrite(sql: string): Promise<GivenChange> {
+    return (await this.#database()).changeAsGiven(sql);
   }
 
   #database() {

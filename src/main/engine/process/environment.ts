@@ -1,5 +1,6 @@
 import { getSettings } from "../../base/settings.ts";
 import { activeEngineFolder } from "../ports.ts";
+import { loadAnthropicApiKey } from "./apiKey.ts";
 import { getRuntimeEnvOverrides } from "./overrides.ts";
 import { applyEngineRuntimePaths, type CuaRuntime } from "./runtime.ts";
 
@@ -32,6 +33,7 @@ export interface RunEnvironment {
 export function engineCommandEnvironment(runtime: CuaRuntime, run: RunEnvironment): Env {
   const env: Env = {
     ...process.env,
+    ANTHROPIC_API_KEY: loadAnthropicApiKey() ?? undefined,
     ...SCREEN_DEFAULTS,
     ...run.watch,
     ...getRuntimeEnvOverrides(),

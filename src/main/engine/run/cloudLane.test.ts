@@ -6,11 +6,12 @@ import { openCloudLane } from "./cloudLane.ts";
 testEngine();
 
 const page = vi.hoisted(() => ({ token: null as string | null }));
+const workstation = vi.hoisted(() => ({ key: null as string | null }));
+vi.mock("../process/apiKey.ts", () => ({ loadAnthropicApiKey: () => workstation.key }));
 vi.mock("electron", () => ({ app: { isPackaged: false } }));
 vi.mock("../../webApp/appJwt.ts", () => ({ getAppJwt: async () => page.token }));
 
 beforeEach(() => {
-  vi.stubEnv("ANTHROPIC_API_KEY", "");
   vi.stubEnv("TARNEL_TARGET_URL", "http://localhost:4000");
   vi.useFakeTimers();
 });
@@ -38,6 +39,6 @@ test("a local key, or nobody signed in, needs no lane", async () => {
   page.token = null;
   expect((await openCloudLane()).env).toEqual({});
   page.token = "token";
-  vi.stubEnv("ANTHROPIC_API_KEY", "key");
+  workstation.key = "key";
   expect((await openCloudLane()).env).toEqual({});
 });

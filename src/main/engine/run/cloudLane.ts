@@ -8,6 +8,7 @@ import { every } from "../../base/timing.ts";
 import { writeWhole } from "../../base/wholeFile.ts";
 import { getAppJwt } from "../../webApp/appJwt.ts";
 import { appTargetBase } from "../../webApp/origin.ts";
+import { loadAnthropicApiKey } from "../process/apiKey.ts";
 
 /** The engine's way to its language model: a place that relays its calls, and the web app's token in a private file. */
 export interface CloudLane {
@@ -23,7 +24,7 @@ let opened = 0;
 
 /** Closed when a local key makes it needless, and when nobody is signed in. */
 export async function openCloudLane(): Promise<CloudLane> {
-  const token = process.env.ANTHROPIC_API_KEY ? null : await getAppJwt();
+  const token = loadAnthropicApiKey() ? null : await getAppJwt();
   if (!token) return { env: {}, close: () => {} };
 
   opened += 1;

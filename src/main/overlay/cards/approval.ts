@@ -1,5 +1,6 @@
 // "Approve this change?": what the assistant wants to change in the practice software, asked where the person works.
 
+import { APPROVAL_STATE_LINE, CHANGE_KIND_LABELS } from "../../../shared/approvals.ts";
 import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/assistants.ts";
 import type { QuestionState } from "../../../shared/overlayState.ts";
 import { log } from "../../base/log.ts";
@@ -11,14 +12,6 @@ const APPROVE_ONCE = "Approve";
 const APPROVE_TASK = "Approve for this task";
 const DECLINE = "Decline";
 const APPROVAL_HUD_MAX_MS = 600_000;
-
-/** The changes that may be allowed for good. */
-const ALWAYS: Partial<Record<ChangeKind, string>> = {
-  booking: "booking visits",
-  reschedule: "moving visits",
-  note: "adding notes",
-  chart_entry: "chart entries",
-};
 
 const NOUNS: Partial<Record<ChangeKind, string>> = {
   booking: "Book a visit",
@@ -81,7 +74,7 @@ export function approvalOnScreen(): string | null {
 
 export function approvalHudState(ask: Ask): QuestionState {
   const noun = NOUNS[ask.kind];
-  const lines = [ask.stateLine || "Nothing has been changed yet.", ask.whyLine];
+  const lines = [ask.stateLine || APPROVAL_STATE_LINE, ask.whyLine];
   return {
     kind: "question",
     headline: "Approve this change?",
@@ -105,6 +98,6 @@ export function approvalAnswers({ kind, allowScopes }: Ask) {
 }
 
 export function alwaysLabel(kind: ChangeKind): string | null {
-  const label = ALWAYS[kind];
+  const label = CHANGE_KIND_LABELS[kind];
   return label ? `Always for ${label} on this computer` : null;
 }

@@ -1,6 +1,7 @@
 import type { UpdateAppointmentResult } from "../../../../shared/schedule.ts";
 import { messageOf } from "../../../base/log.ts";
-import { BrokenOffError, type Database, type Statements } from "../connection/database.ts";
+import type { Database, Statements } from "../connection/database.ts";
+import { BrokenOffError } from "../connection/exchange.ts";
 import { isRealDay, rowOfId, toWallClock } from "../values.ts";
 import { findProvider } from "./providers.ts";
 
@@ -100,15 +101,24 @@ export async function updateAppointment(
   if (aptNum === null) return { ok: false, error: "Invalid externalId — must be Open Dental AptNum" };
   const start = readTimestamp(newStartsAt);
   if (!start) return { ok: false, error: "Invalid newStartsAt — must be parseable ISO timestamp" };
+  let sent = false;
   try {
-    const matched = await database.write((statements) =>
-      statements.change("UPDATE appointment SET AptDateTime = ? WHERE AptNum = ?", [toWallClock(start), aptNum]),
-    );
+    const matched = await database.write(async (statements) => {
+      // Sent again, it could undo what somebody has done with the visit since.
+      if (sent) throw new Error("The move was sent already");
+      sent = true;
+      return statements.change("UPDATE appointment SET AptDateTime = ? WHERE AptNum = ?", [toWallClock(start), aptNum]);
+    });
     return matched > 0
       ? { ok: true, externalId: aptNum }
       : { ok: false, error: `No appointment with AptNum=${aptNum}` };
   } catch (error) {
-    return { ok: false, error: messageOf(error) };
+    if (!sent || !(error instanceof BrokenOffError)) return { ok: false, error: messageOf(error) };
+    return {
+      ok: false,
+      error: `The visit may have been moved: look at the schedule. (${error.message})`,
+      unsure: true,
+    };
   }
 }
 
@@ -118,7 +128,7 @@ function isWallClock(text: string): boolean {
 }
 
 /** A day and a time, with or without a zone. JavaScript would also read "room 5" as a date, and 31 February. */
-function readTimestamp(text: string): Date | null {
+export function readTimestamp(text: string): Date | null {
   const [day = ""] = /^\d{4}-\d{2}-\d{2}(?=[T ]\d{2}:\d{2})/.exec(text.trim()) ?? [];
   const time = new Date(text.trim());
   return isRealDay(day) && !Number.isNaN(time.getTime()) ? time : null;

@@ -1,8 +1,9 @@
 import mysql, { type PoolConnection as PreparingConnection } from "mysql2";
-import type { Connection, Pool, PoolConnection, ResultSetHeader, RowDataPacket } from "mysql2/promise";
-import { messageOf } from "../../../base/log.ts";
+import type { Connection, PoolConnection, ResultSetHeader, RowDataPacket } from "mysql2/promise";
 import { withTimeout } from "../../../base/timing.ts";
+import { changeAsGiven, type GivenChange, runAsGiven } from "./asGiven.ts";
 import type { OpenDentalCreds } from "./credentials.ts";
+import { answered, BrokenOffError, borrow, transaction } from "./exchange.ts";
 
 /**
  * Statements with bound values. A row's number (PatNum, AptNum and their like) comes and goes as decimal text, since
@@ -31,15 +32,10 @@ export interface Database extends Statements {
    * it wrote the first time; work that can't is not `repeatable`.
    */
   write<T>(work: (statements: Statements) => Promise<T>, repeatable?: boolean): Promise<T>;
-  /** One statement as someone else wrote it. */
+  /** One statement as someone else wrote it, for ten seconds at most. */
   runAsGiven(sql: string): Promise<Record<string, unknown>[]>;
-  changeAsGiven(sql: string): Promise<number>;
+  changeAsGiven(sql: string): Promise<GivenChange>;
   close(): Promise<void>;
-}
-
-/** A statement got no answer: whether the server carried it out nobody knows. */
-export class BrokenOffError extends Error {
-  override readonly name = "BrokenOffError";
 }
 
 /** The turn to write could not be had, and nothing was written. */
@@ -47,21 +43,15 @@ export class NoTurnError extends Error {
   override readonly name = "NoTurnError";
 }
 
-const STATEMENT_LIMIT_MS = 60_000;
-const AS_GIVEN_LIMIT_MS = 10_000;
 const TURN_LIMIT_S = 10;
 /** Longer than a connection lies idle here. */
 const SILENCE_LIMIT_S = 90;
 
 /** Nothing is sent yet: each connection opens when a statement needs it. */
 export function openDatabase({ host, port, database, user, password }: OpenDentalCreds): Database {
+  const login = { host, port, database, user, password, connectTimeout: 5000 };
   const pool = mysql.createPool({
-    host,
-    port,
-    database,
-    user,
-    password,
-    connectTimeout: 5000,
+    ...login,
     connectionLimit: 5,
     // One less than the limit: only then does the driver close idle connections at all.
     maxIdle: 4,
@@ -92,19 +82,8 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
         });
       }
     },
-    runAsGiven: (sql) =>
-      borrow(connections, async (connection) => {
-        const statement = { sql, bigNumberStrings: false };
-        const [rows] = await answered(connection.query<RowDataPacket[]>(statement), AS_GIVEN_LIMIT_MS);
-        return rows;
-      }),
-    changeAsGiven: (sql) =>
-      borrow(connections, (connection) =>
-        transaction(connection, async () => {
-          const [result] = await answered(connection.query<ResultSetHeader>(sql), AS_GIVEN_LIMIT_MS);
-          return result.affectedRows ?? 0;
-        }),
-      ),
+    runAsGiven: (sql) => borrow(connections, (connection) => runAsGiven(connection, login, sql)),
+    changeAsGiven: (sql) => borrow(connections, (connection) => changeAsGiven(connection, login, sql)),
     close: () => withTimeout(connections.end(), 5000, "The database connections did not close"),
   };
 }
@@ -134,48 +113,6 @@ function statementsOver(run: Run): Statements {
     insert: async (sql, values) => String((await send<ResultSetHeader>(sql, values)).insertId),
     change: async (sql, values) => (await send<ResultSetHeader>(sql, values)).affectedRows,
   };
-}
-
-async function borrow<T>(pool: Pool, use: (connection: PoolConnection) => Promise<T>): Promise<T> {
-  const connection = await pool.getConnection().catch(sayWhy);
-  try {
-    const result = await use(connection);
-    connection.release();
-    return result;
-  } catch (error) {
-    // It may be lost, or still busy with what took too long. The server undoes what it left open.
-    connection.destroy();
-    throw error;
-  }
-}
-
-/** A host name with several addresses fails without a word when none of them answers. */
-function sayWhy(error: NodeJS.ErrnoException): never {
-  error.message ||= `connect ${error.code}`;
-  throw error;
-}
-
-/** A refusal by the server is an answer too. A lost connection is none, and neither is silence. */
-async function answered<T>(statement: Promise<T>, limitMs = STATEMENT_LIMIT_MS): Promise<T> {
-  try {
-    return await withTimeout(statement, limitMs, "The database did not answer in time");
-  } catch (error) {
-    const { sqlState, fatal } = error as { sqlState?: string; fatal?: boolean };
-    if (sqlState && !fatal) throw error;
-    throw new BrokenOffError(messageOf(error), { cause: error });
-  }
-}
-
-async function transaction<T>(connection: PoolConnection, work: () => Promise<T>): Promise<T> {
-  await answered(connection.query("START TRANSACTION"));
-  try {
-    const result = await work();
-    await answered(connection.query("COMMIT"));
-    return result;
-  } catch (error) {
-    await withTimeout(connection.rollback(), 1000, "").catch(() => {});
-    throw error;
-  }
 }
 
 async function takingTurns<T>(connection: PoolConnection, work: () => Promise<T>): Promise<T> {

@@ -1,6 +1,7 @@
 import type { NotePayload, PushNoteResult } from "../../../../shared/writes.ts";
 import { log, messageOf } from "../../../base/log.ts";
-import { BrokenOffError, type Database, NoTurnError } from "../connection/database.ts";
+import { type Database, NoTurnError } from "../connection/database.ts";
+import { BrokenOffError } from "../connection/exchange.ts";
 import { findRecordOwner, type RecordOwner } from "../recordOwner.ts";
 import { rowNumber } from "../values.ts";
 import { fileInCommlog } from "./commlog.ts";

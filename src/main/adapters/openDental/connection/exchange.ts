@@ -1,0 +1,54 @@
+// One exchange with the server: a connection for its length, and an end to every wait for an answer.
+import type { Pool, PoolConnection } from "mysql2/promise";
+import { messageOf } from "../../../base/log.ts";
+import { withTimeout } from "../../../base/timing.ts";
+
+/** A statement got no answer: whether the server carried it out nobody knows. */
+export class BrokenOffError extends Error {
+  override readonly name = "BrokenOffError";
+}
+
+export const TOO_SLOW = "The database did not answer in time";
+const STATEMENT_LIMIT_MS = 60_000;
+
+export async function borrow<T>(pool: Pool, use: (connection: PoolConnection) => Promise<T>): Promise<T> {
+  const connection = await pool.getConnection().catch(sayWhy);
+  try {
+    const result = await use(connection);
+    connection.release();
+    return result;
+  } catch (error) {
+    // It may be lost, or still busy with what took too long. The server undoes what it left open.
+    connection.destroy();
+    throw error;
+  }
+}
+
+/** A host name with several addresses fails without a word when none of them answers. */
+function sayWhy(error: NodeJS.ErrnoException): never {
+  error.message ||= `connect ${error.code}`;
+  throw error;
+}
+
+/** A refusal by the server is an answer too. A lost connection is none, and neither is silence. */
+export async function answered<T>(statement: Promise<T>, limitMs = STATEMENT_LIMIT_MS): Promise<T> {
+  try {
+    return await withTimeout(statement, limitMs, TOO_SLOW);
+  } catch (error) {
+    const { sqlState, fatal } = error as { sqlState?: string; fatal?: boolean };
+    if (sqlState && !fatal) throw error;
+    throw new BrokenOffError(messageOf(error), { cause: error });
+  }
+}
+
+export async function transaction<T>(connection: PoolConnection, work: () => Promise<T>): Promise<T> {
+  await answered(connection.query("START TRANSACTION"));
+  try {
+    const result = await work();
+    await answered(connection.query("COMMIT"));
+    return result;
+  } catch (error) {
+    await withTimeout(connection.rollback(), 1000, "").catch(() => {});
+    throw error;
+  }
+}

@@ -1,0 +1,133 @@
+import { describe, expect, it } from "vitest";
+import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/assistants.ts";
+import { classifyChangeKind } from "./changeKinds.ts";
+import { type ApprovalDraft, createApprovalGate } from "./createApprovalGate.ts";
+import { extractDate, extractTime } from "./datesAndTimes.ts";
+import { approvalRowsForWorkflow, extractOperatory, extractPatient, extractProcedures } from "./workflowRows.ts";
+
+it.each([
+  ["Book appointment", "cancel tomorrow's visit", "break_or_delete"],
+  ["Book appointment", 'book the "new patient". Then cancel the old visit', "break_or_delete"],
+  ["Send reminder", "book a visit", "message_to_patient"],
+  ["Add note", "re-schedule it", "note"],
+  ["", "text the patient about the appointment", "message_to_patient"],
+  ["", "send the estimate to the patient", "message_to_patient"],
+  ["", "change the fee\n schedule", "clinic_config"],
+  ["", "note her penicillin allergy", "medical_alert"],
+  ["", "push back the visit", "reschedule"],
+  ["", "attach D1110", "chart_entry"],
+  ["Update contact", "update the textbook's phone number", "other"],
+])("%j with the words %j is %s", (workflowName, goal, kind) => {
+  expect(classifyChangeKind({ toolName: "run_pms_workflow", workflowName, goal })).toBe(kind);
+});
+
+describe("a card's rows", () => {
+  it("take what was resolved before what was said", () => {
+    const rows = approvalRowsForWorkflow({
+      userRequest: "book peggy tomorrow at 2pm for a cleaning in chair 2b",
+      resolved: "Dr. Claire Gagnon; Margaret O'Dell #105, DOB 1948-01-19; 2026-03-05; D1110",
+    });
+    expect(rows.map(({ label, value }) => `${label}: ${value}`)).toEqual([
+      "Patient: Margaret O'Dell · #105",
+      "Date of birth: Monday 19 January 1948",
+      "Date: Thursday 5 March 2026",
+      "Time: 2:00 pm",
+      "Provider: Dr Claire Gagnon",
+      "Operatory: Chair 2B",
+      "Procedures: D1110, cleaning",
+    ]);
+  });
+
+  it.each<[(text: string) => unknown, string, unknown]>([
+    [extractDate, "2026-02-30, or Sept. 3rd, 2027", "3 September 2027"],
+    [extractDate, "3 decayed teeth, marked 4 times", null],
+    [extractDate, "the day after tomorrow", "Day after tomorrow"],
+    [extractDate, "NEXT Friday", "Next friday"],
+    [extractTime, "13pm", null],
+    [extractTime, "this afternoon at 00:05", "12:05 am"],
+    [extractTime, "2026-03-05T14:30:00", "2:30 pm"],
+    [extractTime, "9:15 a. m.", "9:15 am"],
+    [extractOperatory, "open the chart", null],
+    [extractOperatory, "in op2", "Op 2"],
+    [extractOperatory, "operatory #B", "Op B"],
+    [extractProcedures, "d0120 procedures: two fillings; crown", "D0120, two fillings"],
+    [extractPatient, "for patient Bélanger, Théo, chart no. 104", { name: "Bélanger, Théo", number: "104" }],
+    [extractPatient, "Monday Morning with Dr Arjun Sen", null],
+  ])("case %#", (extract, text, found) => {
+    expect(extract(text)).toEqual(found);
+  });
+});
+
+describe("the gate", () => {
+  function setUp(stored: Record<string, unknown> = {}) {
+    const file = { grants: stored, full: false };
+    const cards: ApprovalAsk[] = [];
+    const gate = createApprovalGate({
+      store: {
+        load: () => file.grants,
+        save(grants) {
+          if (file.full) throw new Error("disk full");
+          file.grants = grants;
+        },
+      },
+      publish: (ask) => cards.push(ask),
+      now: () => 0,
+    });
+    const draft = (kind: ChangeKind) => ({ toolName: "tool", input: {}, reason: "", summary: "", kind });
+    /** Whether it was approved, or "no card" when nobody was asked. */
+    async function ask(kind: ChangeKind, decision: ApprovalDecision, more: Partial<ApprovalDraft> = {}) {
+      const waiting = gate.require({ ...draft(kind), ...more });
+      const card = cards.pop();
+      if (card) gate.decide(card.id, decision);
+      return card ? waiting : (await waiting) && "no card";
+    }
+    return { gate, file, cards, draft, ask };
+  }
+  const no = { approved: false };
+
+  it("a grant for this task holds for its kind until the chat ends", async () => {
+    const { gate, ask } = setUp();
+    await ask("booking", { approved: false, scope: "task" });
+    expect(await ask("booking", { approved: true, scope: "task" })).toBe(true);
+    expect([await ask("booking", no), await ask("note", no)]).toEqual(["no card", false]);
+    gate.clear();
+    expect(await ask("booking", no)).toBe(false);
+  });
+
+  it("a grant on this computer is stored, and holds until it is revoked", async () => {
+    const { gate, ask } = setUp();
+    await ask("note", { approved: true, scope: "computer", grantedBy: ` ${"x".repeat(200)}` });
+    gate.clear();
+    expect(gate.grantedKinds()).toEqual([
+      { kind: "note", grantedAt: new Date(0).toISOString(), grantedBy: "x".repeat(120) },
+    ]);
+    expect(await ask("note", no)).toBe("no card");
+    expect([gate.revoke("note"), gate.revoke("note"), await ask("note", no)]).toEqual([true, false, false]);
+  });
+
+  it("remembers nothing that wasn't offered, or that can't be saved", async () => {
+    const { gate, file, ask } = setUp();
+    expect(await ask("break_or_delete", { approved: true, scope: "computer" })).toBe(true);
+    expect(await ask("other", { approved: true, scope: "task" })).toBe(true);
+    expect(await ask("note", { approved: true, scope: "computer" }, { alwaysAsk: true })).toBe(true);
+    file.full = true;
+    expect(await ask("note", { approved: true, scope: "computer" })).toBe(true);
+    expect([file.grants, gate.taskKinds()]).toEqual([{}, []]);
+  });
+
+  it("no stored grant covers what is always asked", async () => {
+    const grant = { grantedAt: "2026-01-01" };
+    const { gate, ask } = setUp({ fee: grant, unknown: grant, booking: {}, note: grant });
+    expect(gate.grantedKinds()).toEqual([{ kind: "note", ...grant }]);
+    expect([await ask("fee", no), await ask("note", no, { alwaysAsk: true })]).toEqual([false, false]);
+  });
+
+  it("the first decision holds, only true approves, and a clearing declines", async () => {
+    const { gate, cards, draft } = setUp();
+    const waits = [gate.require(draft("note")), gate.require(draft("fee")), gate.require(draft("booking"))];
+    const id = cards[0]?.id ?? "";
+    expect([gate.decide(id, { approved: "yes" as never }), gate.decide(id, { approved: true })]).toEqual([true, false]);
+    gate.clear();
+    expect([await Promise.all(waits), gate.pendingCount()]).toEqual([[false, false, false], 0]);
+  });
+});

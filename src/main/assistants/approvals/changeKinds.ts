@@ -1,0 +1,61 @@
+// Which kind of change is asked for, by the tool that would make it and the person's own words.
+import { isAlwaysAskKind } from "../../../shared/approvals.ts";
+import type { ChangeKind } from "../../../shared/channels/assistants.ts";
+import { oneLine } from "../text.ts";
+
+const KIND_OF_TOOL = new Map<string, ChangeKind>([
+  ["append_clinical_note", "note"],
+  ["reschedule_appointment", "reschedule"],
+  ["send_sms_now", "message_to_patient"],
+]);
+
+/** The first that matches holds, so what is always confirmed stands before what may be granted. */
+const RULES = [
+  rule("clinic_config", [
+    "setup|preferences?|definitions?|security|fee schedules?|clinic settings?|configuration|configure|permissions?",
+    "add (?:an? )?(?:new )?(?:provider|operatory|user|clinic)|user (?:account|login)s?",
+  ]),
+  rule("medical_alert", [
+    "alerts?|allerg(?:y|ies|ic)|medications?|meds|(?:medical|med|health) history|problem list|premed(?:ication)?",
+  ]),
+  rule("message_to_patient", [
+    "sms|texts?|e-?mail|message|messaging|reminders?|notify",
+    "send (?:an? |the )?(?:confirmation|letter|form|statement)|send\\b.{0,30}\\bto (?:the )?patient",
+  ]),
+  rule("fee", [
+    "fees?|payments?|pay|charg(?:e|es|ed|ing)|adjustments?|refunds?|bill(?:ing)?|invoices?|claims?|write-?offs?",
+    "balance|ledger|discounts?|co-?pay",
+  ]),
+  rule("break_or_delete", [
+    "cancel(?:s|l?ed|l?ing)?|(?:delet|remov)(?:e|es|ed|ing)|break(?:ing)?|broke|no-?shows?|missed",
+    "unschedul(?:e|ed|ing)",
+  ]),
+  rule("reschedule", [
+    "(?:re-?schedul|mov)(?:e|es|ed|ing)|(?:re-?book|bump|shift)(?:ed|ing)?|push(?:ed|ing)? (?:back|out|to)",
+    "change (?:the )?(?:time|date|day|appointment|visit)",
+  ]),
+  rule("booking", ["book(?:s|ed|ing)?|schedul(?:e|es|ed|ing)|appointments?|visits?|appt"]),
+  rule("note", ["notes?|comments?|remarks?"]),
+  rule("chart_entry", [
+    "chart(?:ing|ed)?|procedures?|(?:treatment|tx) plans?|conditions?|restorations?|perio(?:dontal)?",
+    "attach (?:a |the )?code|d\\d{4}|odontogram|findings?",
+  ]),
+];
+
+/** `goal` is the whole request as it was made: read back out of the engine's goal, a quotation mark could end it early. */
+export function classifyChangeKind(change: { toolName?: string; workflowName?: string; goal?: string }): ChangeKind {
+  const { toolName = "", workflowName = "", goal = "" } = change;
+  const ofTool = KIND_OF_TOOL.get(toolName.trim());
+  if (ofTool) return ofTool;
+  const [ofName, ofGoal] = [kindOf(workflowName), kindOf(goal)];
+  return ofName === "other" || (isAlwaysAskKind(ofGoal) && !isAlwaysAskKind(ofName)) ? ofGoal : ofName;
+}
+
+function kindOf(text: string): ChangeKind {
+  const line = oneLine(text);
+  return RULES.find(({ words }) => words.test(line))?.kind ?? "other";
+}
+
+function rule(kind: ChangeKind, phrases: string[]) {
+  return { kind, words: new RegExp(`\\b(?:${phrases.join("|")})\\b`, "i") };
+}

@@ -1,0 +1,70 @@
+// The facts of a task on screen, picked out of its words for the approval card.
+import type { ApprovalRow } from "../../../shared/channels/assistants.ts";
+import { oneLine } from "../text.ts";
+import { BIRTH_DATE, extractDate, extractTime, formatIsoDate, MONTHS, WEEKDAYS } from "./datesAndTimes.ts";
+
+const WORD = "\\p{Lu}[\\p{L}\\d_'’-]*";
+const ONE_OR_TWO_WORDS = `(${WORD}(?:\\s+${WORD})?)`;
+const DOCTOR = RegExp(`\\b(?:[Dd][Rr]\\.?|[Dd]octor|DOCTOR)\\s+${ONE_OR_TWO_WORDS}`, "gu");
+const OTHER_PROVIDER = RegExp(`\\b(?:hygienist|provider|dentist)(?:\\s*:\\s*|\\s+is\\s+|\\s+)${ONE_OR_TWO_WORDS}`, "u");
+
+/** As in "Raman", "O'Dell" and "Lin-Moreau". */
+const NAME_WORD = "(?:\\p{Lu}[\\p{Ll}'’-]+)+";
+const fullName = (word: string) => `(${word}(?:, ?${word}|(?: ${word}){1,2}))`;
+const NAMED_PATIENT = RegExp(`\\bpatient:? ${fullName(WORD)}`, "u");
+const ANY_NAME = RegExp(`(?<!\\p{L})${fullName(NAME_WORD)}`, "u");
+const NO_NAME = RegExp(`^(?:${[...WEEKDAYS, ...MONTHS, "Request", "Resolved", "Anything"].join("|")})[ ,]`);
+const PATIENT_NUMBER = /(?:#|\bchart(?: number| no\.?| #)? ?|\bpatient (?:number|id|#) ?)(\d{1,10})\b/i;
+
+const PROCEDURE_WORDS =
+  /\b(?:exam(?:ination)?|check-?up|cleaning|prophy(?:laxis)?|hygiene|recall|x-?rays?|radiographs?|bitewings?|pano(?:ramic)?|crown|filling|composite|extraction|root canal|endo|whitening|consult(?:ation)?|emergency|sealants?|implant|denture|scaling|root planing|fluoride|veneer|bridge|night ?guard|ortho)\b/gi;
+
+/** What was resolved holds over what was said. */
+export function approvalRowsForWorkflow({ userRequest = "", resolved = "" }): ApprovalRow[] {
+  const find = <T>(extract: (text: string) => T | null) => extract(resolved) ?? extract(userRequest);
+  const both = `${resolved} ${userRequest}`;
+  const patient = find(extractPatient);
+  return filledRows({
+    Patient: patient?.number ? `${patient.name} · #${patient.number}` : patient?.name,
+    "Date of birth": patient?.dob && (formatIsoDate(patient.dob) ?? patient.dob),
+    Date: find(extractDate),
+    Time: find(extractTime),
+    Provider: find(extractProvider),
+    Operatory: extractOperatory(both),
+    Procedures: extractProcedures(both),
+  });
+}
+
+/** A card's rows by their labels, without those that have nothing to say. */
+export function filledRows(values: Record<string, string | null | undefined>): ApprovalRow[] {
+  return Object.entries(values).flatMap(([label, value]) => (value?.trim() ? [{ label, value: value.trim() }] : []));
+}
+
+export function extractPatient(text: string): { name: string; number?: string; dob?: string } | null {
+  const line = oneLine(text);
+  // A blank alone would join the words on both sides of the doctor into one name.
+  const withoutDoctors = line.replace(DOCTOR, ";");
+  const name = (NAMED_PATIENT.exec(withoutDoctors) ?? ANY_NAME.exec(withoutDoctors))?.[1];
+  if (!name || NO_NAME.test(name)) return null;
+  return { name, number: PATIENT_NUMBER.exec(line)?.[1], dob: [...line.matchAll(BIRTH_DATE)][0]?.[1] };
+}
+
+export function extractProvider(text: string): string | null {
+  const [doctor] = text.matchAll(DOCTOR);
+  return doctor ? `Dr ${doctor[1]}` : (OTHER_PROVIDER.exec(text)?.[1] ?? null);
+}
+
+/** A code that touches its word begins with a digit: "op2" is one, "open" is none. */
+export function extractOperatory(text: string): string | null {
+  const [, word = "", code] = /\b(operatory|op|room|chair)(?:\s*#\s*|\s+|(?=\d))([a-z\d]{1,6})\b/i.exec(text) ?? [];
+  const place = { room: "Room", chair: "Chair" }[word.toLowerCase()] ?? "Op";
+  return code ? `${place} ${code.toUpperCase()}` : null;
+}
+
+export function extractProcedures(text: string): string | null {
+  const codes = text.match(/\bD\d{4}\b/gi)?.map((code) => code.toUpperCase()) ?? [];
+  const [, afterColon, inParentheses] = /\bprocedures?\s*(?::([^;.]+)|\(([^)]+)\))/i.exec(text) ?? [];
+  const listed = (afterColon ?? inParentheses)?.trim();
+  const named = listed ? [listed] : (text.match(PROCEDURE_WORDS)?.map((word) => word.toLowerCase()) ?? []);
+  return [...new Set([...codes, ...named])].slice(0, 6).join(", ") || null;
+}

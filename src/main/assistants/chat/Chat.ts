@@ -1,0 +1,69 @@
+import type { AskReply, AskStats, UiTurn } from "../../../shared/channels/assistants.ts";
+import { advisorUnavailableMessage, isAdvisorLaneLikelyAvailable, resolveAdvisorLane } from "../model/lane.ts";
+import { type Conversation, Question } from "./Question.ts";
+
+const STILL_WORKING = "Still working on your last question. Wait for it, or start a new chat.";
+const WAS_RESET = "Session was reset mid-request (likely an auth change). Please re-ask.";
+
+/** What the chats of both assistants have in common: the conversation, its cost, and one question at a time. */
+export class Chat {
+  #conversation: Conversation = { uiTurns: [], apiMessages: [], sessionCostUsd: 0, turnsUsed: 0 };
+  /** Voids the question that is being answered. */
+  #answering: AbortController | null = null;
+
+  get isAnswering(): boolean {
+    return this.#answering !== null;
+  }
+
+  /** Hands the message to `answer`, unless it is refused. Whatever a voided question answers, the person is told so. */
+  async ask(message: string, answer: (question: Question) => Promise<AskReply>): Promise<AskReply> {
+    if (this.#answering) return { error: STILL_WORKING };
+    const answering = new AbortController();
+    const { signal } = answering;
+    this.#answering = answering;
+    try {
+      const lane = await resolveAdvisorLane();
+      if (signal.aborted) return { error: WAS_RESET };
+      if (!lane) return { error: advisorUnavailableMessage(), disabled: true };
+      if (!message.trim()) return { error: "Empty message — type something to ask." };
+      const reply = await answer(new Question(message.trim(), lane, this.#conversation, signal));
+      return signal.aborted ? { error: WAS_RESET } : reply;
+    } finally {
+      if (this.#answering === answering) this.#answering = null;
+    }
+  }
+
+  reset(): void {
+    this.#replace({ uiTurns: [], apiMessages: [], sessionCostUsd: 0, turnsUsed: 0 });
+  }
+
+  /** Goes on from an earlier chat. What has been spent stays. */
+  load(turns: Pick<UiTurn, "role" | "content">[]): void {
+    const uiTurns = turns
+      .map(({ role, content }) => ({ role, content: content.trim() }))
+      .filter(({ role, content }) => content && role !== "tool");
+    this.#replace({
+      ...this.#conversation,
+      uiTurns,
+      apiMessages: uiTurns.map(({ role, content }) =>
+        role === "user" ? { role, content } : { role: "assistant", content: [{ type: "text", text: content }] },
+      ),
+    });
+  }
+
+  getConversation(): UiTurn[] {
+    return [...this.#conversation.uiTurns];
+  }
+
+  getStats(): AskStats {
+    const { sessionCostUsd, turnsUsed } = this.#conversation;
+    return { costUsd: sessionCostUsd, turnsUsed, available: isAdvisorLaneLikelyAvailable() };
+  }
+
+  /** A question under way keeps the conversation that it began in, so nothing of it gets into the next. */
+  #replace(conversation: Conversation): void {
+    this.#conversation = conversation;
+    this.#answering?.abort();
+    this.#answering = null;
+  }
+}

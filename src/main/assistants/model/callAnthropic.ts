@@ -1,0 +1,59 @@
+// One request to the model, and what it costs.
+import { EventSourceParserStream } from "eventsource-parser/stream";
+import { parseJsonObject } from "../../../shared/json.ts";
+import { type AdvisorLane, postAnthropicMessages } from "./lane.ts";
+import type { ContentBlock, ModelMessage, ModelResponse, ToolDefinition } from "./messages.ts";
+import { collectStreamBlocks, createStreamState, reduceStreamEvent, type Usage } from "./stream.ts";
+
+export interface ModelCall {
+  lane: AdvisorLane;
+  maxTokens: number;
+  system: string;
+  messages: ModelMessage[];
+  tools?: ToolDefinition[];
+  /** With it the reply is streamed, and it hears each piece of visible text as it comes. */
+  onText?: (text: string) => void;
+}
+
+const MODEL = "claude-opus-5";
+const OPUS_INPUT_USD_PER_MTOK = 5;
+const OPUS_OUTPUT_USD_PER_MTOK = 25;
+
+export async function callAnthropic(call: ModelCall): Promise<ModelResponse> {
+  const { lane, maxTokens, system, messages, tools, onText } = call;
+  const response = await postAnthropicMessages(lane, {
+    model: MODEL,
+    thinking: { type: "disabled" },
+    max_tokens: maxTokens,
+    system,
+    messages,
+    ...(onText && { stream: true }),
+    ...(tools?.length ? { tools } : {}),
+  });
+  if (!response.ok) {
+    const body = await response.text().catch(() => "");
+    throw new Error(`Anthropic API ${response.status}: ${body.slice(0, 300)}`);
+  }
+  return onText ? readStream(response, onText) : readWhole(response);
+}
+
+export function costUsd({ inputTokens, outputTokens }: Omit<ModelResponse, "blocks">): number {
+  return (inputTokens * OPUS_INPUT_USD_PER_MTOK + outputTokens * OPUS_OUTPUT_USD_PER_MTOK) / 1_000_000;
+}
+
+async function readWhole(response: Response): Promise<ModelResponse> {
+  const { content, usage } = (await response.json()) as { content?: ContentBlock[]; usage?: Usage };
+  return { blocks: content ?? [], inputTokens: usage?.input_tokens ?? 0, outputTokens: usage?.output_tokens ?? 0 };
+}
+
+async function readStream({ body }: Response, onText: (text: string) => void): Promise<ModelResponse> {
+  if (!body) throw new Error("Anthropic API returned no response body");
+  const state = createStreamState();
+  for await (const { data } of body.pipeThrough(new TextDecoderStream()).pipeThrough(new EventSourceParserStream())) {
+    const event = parseJsonObject(data);
+    if (event) reduceStreamEvent(state, event, onText);
+  }
+  // Half a reply is no answer, and half a tool call may mean something else than the whole.
+  if (!state.ended) throw new Error("Anthropic stream error: the reply broke off");
+  return { blocks: collectStreamBlocks(state), inputTokens: state.inputTokens, outputTokens: state.outputTokens };
+}

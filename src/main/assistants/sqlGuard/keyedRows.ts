@@ -1,0 +1,62 @@
+// Whether an UPDATE can reach no other rows than those whose key it names.
+import { type Item, indexOf, is, nameOf } from "./tokens.ts";
+
+const KEY_COLUMN = /^[a-z_]*num$/;
+const TIME_UNIT = /^(?:microsecond|second|minute|hour|day|week|month|quarter|year)(?:_|$)/;
+const DEEPEST = 50;
+
+/** The statement's own condition, never a subquery's; null when it has none. */
+export function ownCondition(statement: Item[]): Item[] | null {
+  const start = indexOf(statement, "WHERE");
+  if (start < 0) return null;
+  const rest = statement.slice(start + 1);
+  const end = rest.findIndex((item) => is(item, "ORDER", "LIMIT"));
+  return end < 0 ? rest : rest.slice(0, end);
+}
+
+/** Each alternative needs one term that is wholly a key's comparison with numbers, or such a condition in parentheses. */
+export function namesItsRows(condition: Item[], depth = 0): boolean {
+  const isKeyed = (term: Item[]) => {
+    const inner = term.length === 1 ? inParentheses(term[0]) : null;
+    return inner ? depth < DEEPEST && namesItsRows(inner, depth + 1) : comparesKey(term);
+  };
+  return alternativesOf(condition)?.every((terms) => terms.some(isKeyed)) ?? false;
+}
+
+/** The alternatives, each as the terms that AND joins. Null when an AND in it may belong to something else. */
+function alternativesOf(condition: Item[]): Item[][][] | null {
+  const alternatives: Item[][][] = [[[]]];
+  let openCases = 0;
+  let openBetweens = 0;
+  for (const [index, item] of condition.entries()) {
+    if (is(item, "SELECT", "UNION", "EXCEPT", "INTERSECT", "VALUES", ",", ":=")) return null;
+    if (is(item, "INTERVAL") && !TIME_UNIT.test(nameOf(condition[index + 2]) ?? "")) return null;
+    if (is(item, "CASE")) openCases += 1;
+    if (is(item, "END") && --openCases < 0) return null;
+
+    const terms = alternatives.at(-1) ?? [];
+    const joins = openCases === 0 && is(item, "AND", "&&");
+    if (openCases === 0 && is(item, "OR", "XOR", "||")) alternatives.push([[]]);
+    else if (joins && openBetweens === 0) terms.push([]);
+    else {
+      if (joins) openBetweens -= 1;
+      if (openCases === 0 && is(item, "BETWEEN")) openBetweens += 1;
+      terms.at(-1)?.push(item);
+    }
+  }
+  return alternatives;
+}
+
+function comparesKey(term: Item[]): boolean {
+  const [column, operator, value] = term.slice(-3);
+  const table = term.slice(0, -3);
+  const isQualifier = table.length % 2 === 0 && table.every((item, at) => (at % 2 ? is(item, ".") : nameOf(item)));
+  if (!isQualifier || !KEY_COLUMN.test(nameOf(column) ?? "")) return false;
+  if (is(operator, "=")) return value?.kind === "number";
+  const list = is(operator, "IN") ? (inParentheses(value) ?? []) : [];
+  return list.length % 2 === 1 && list.every((item, at) => (at % 2 ? is(item, ",") : item.kind === "number"));
+}
+
+function inParentheses(item: Item | undefined): Item[] | null {
+  return item?.kind === "group" && item.text === "(" ? item.items : null;
+}

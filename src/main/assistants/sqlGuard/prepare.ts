@@ -1,0 +1,61 @@
+// From a text to the one statement in it, without its comments.
+import { holds, is, type Token, tokenize, withNamesOpened } from "./tokens.ts";
+
+export interface Prepared {
+  statement: string;
+  /** In capitals; absent when the statement begins with no word. */
+  verb?: string;
+  /** Without the white space. */
+  tokens: Token[];
+  /** The same with quoted names laid open. */
+  opened: Token[];
+}
+
+const MULTIPLE_STATEMENTS = "multiple SQL statements — send exactly one";
+
+export function prepare(sql: unknown): Prepared | { reason: string } {
+  if (typeof sql !== "string" || !sql.trim()) return { reason: "empty SQL" };
+  const all = tokenize(sql.trim());
+  const unclosed = all.find(({ kind }) => kind === "unclosed");
+  if (unclosed) return { reason: unclosed.text === "/*" ? "unterminated /* comment" : "unterminated string literal" };
+
+  const [piece, another] = splitStatements(stripComments(all));
+  if (!piece) return { reason: "empty SQL (comments only)" };
+  if (another) return { reason: MULTIPLE_STATEMENTS };
+  const tokens = piece.filter(({ kind }) => kind !== "space");
+  const opened = withNamesOpened(tokens);
+  if (holds(opened, ";")) return { reason: MULTIPLE_STATEMENTS };
+  const statement = piece.map(({ text }) => text).join("");
+  return { statement, verb: /^[a-z]\w*/i.exec(statement)?.[0].toUpperCase(), tokens, opened };
+}
+
+const BLANK: Token = { kind: "space", text: " " };
+
+/** The blank that takes a comment's place would make a new comment of two minus signs before it: they are parted. */
+function stripComments(tokens: Token[]): Token[] {
+  const stripped: Token[] = [];
+  for (const token of tokens) {
+    if (token.kind === "comment" && endsInDashes(stripped)) stripped.splice(-1, 0, BLANK);
+    stripped.push(token.kind === "comment" ? BLANK : token);
+  }
+  return stripped;
+}
+
+function splitStatements(tokens: Token[]): Token[][] {
+  const pieces: Token[][] = [[]];
+  for (const token of tokens) {
+    if (is(token, ";")) pieces.push([]);
+    else pieces.at(-1)?.push(token);
+  }
+  return pieces.map(trimmed).filter((piece) => piece.length > 0);
+}
+
+/** Two dashes at the end are a comment to the server, and would swallow what is added after them. */
+function trimmed(piece: Token[]): Token[] {
+  while (piece.at(-1)?.kind === "space" || endsInDashes(piece)) piece.length -= endsInDashes(piece) ? 2 : 1;
+  return piece.slice(piece.findIndex(({ kind }) => kind !== "space"));
+}
+
+function endsInDashes(tokens: Token[]): boolean {
+  return is(tokens.at(-1), "-") && is(tokens.at(-2), "-");
+}
