@@ -15,6 +15,7 @@ const PROGRAMS = [
     : { command: "chromium-headless-shell", package: "chromium-headless-shell" },
   { command: "mariadbd", package: "mariadb-server" },
   { command: "openssl", package: "openssl" },
+  { command: "espeak-ng", package: "espeak-ng" },
 ];
 /** Only tests press real keys, on a display of their own. */
 if (process.env.npm_lifecycle_event !== "prestart") {

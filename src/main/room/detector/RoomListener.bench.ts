@@ -1,0 +1,54 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import { expect, test } from "vitest";
+import { SAMPLE_RATE, SOUNDS } from "../../../../dev/practice/sound/sounds.ts";
+import { ROOM_LISTENER_CHUNK_SAMPLES as CHUNK } from "../../../shared/roomCapture.ts";
+import { defaultRoomContext } from "./decision/context.ts";
+import { RoomListener } from "./RoomListener.ts";
+
+const visit = SOUNDS.visit();
+
+/** As in the program: ten chunks and one update a second. */
+function talkTo(listener: RoomListener): (seconds: number) => void {
+  const length = Math.floor(visit.length / SAMPLE_RATE);
+  let second = 0;
+  return (seconds) => {
+    for (const end = second + seconds; second < end; second += 1) {
+      const from = (second % length) * SAMPLE_RATE;
+      for (let at = from; at < from + SAMPLE_RATE; at += CHUNK) listener.push(visit.subarray(at, at + CHUNK));
+      listener.update(second * 1000, defaultRoomContext());
+    }
+  };
+}
+
+test("with both tiers it runs at least 200 times faster than two voices talk", () => {
+  const talk = talkTo(new RoomListener());
+  talk(120);
+  // The processor's time: other programs on a busy machine don't count.
+  const before = process.threadCpuUsage();
+  talk(600);
+  const { user, system } = process.threadCpuUsage(before);
+  const times = 600e6 / (user + system);
+  console.log(`the detector runs ${times.toFixed(0)} times faster than its sound`);
+  expect(times).toBeGreaterThan(200);
+});
+
+test("after eight hours it holds no more memory than after ten minutes", { timeout: 900_000 }, () => {
+  setFlagsFromString("--expose-gc");
+  const collect: () => void = runInNewContext("gc");
+  const held = () => {
+    collect();
+    collect();
+    const { heapUsed, arrayBuffers } = process.memoryUsage();
+    return Math.round((heapUsed + arrayBuffers) / 1024);
+  };
+  const talk = talkTo(new RoomListener());
+  talk(600);
+  const early = held();
+  talk(8 * 3600 - 600);
+  const late = held();
+  talk(1);
+  console.log(`held after ten minutes: ${early} KiB; after eight hours: ${late} KiB`);
+  // Room for compiled code. One number kept for each evidence would be seven times as much.
+  expect(late - early).toBeLessThan(64);
+});
