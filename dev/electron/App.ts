@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { type Browser, startBrowser } from "./chromium/browser.ts";
 import type { Like } from "./like.ts";
+import { microphoneSwitches } from "./microphone.ts";
 import { openWindows } from "./openWindows.ts";
 import { preventable } from "./preventable.ts";
 import { watchRequests } from "./requests.ts";
@@ -109,7 +110,9 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine">
     await new Promise(setImmediate);
     const profile = join(this.getPath("userData"), "Browser");
     if (this.#exiting) return new Promise(() => {});
-    this.#browser = await startBrowser(profile, this.#switches, () => this.exit(1));
+    this.#browser = await startBrowser(profile, [...microphoneSwitches(profile), ...this.#switches], () =>
+      this.exit(1),
+    );
     await watchRequests(this.#browser);
     this.emit("started", this.#browser);
   }

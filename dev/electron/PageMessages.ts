@@ -71,6 +71,7 @@ export class PageMessages {
     const { channel, values } = message;
     const event = { sender: this.#sender, senderFrame: { url: fromBrowser(message.url) } };
     if (message.kind === "send") {
+      this.#sender.ipc.emit(channel, event, ...values);
       ipcMain.emit(channel, event, ...values);
       return;
     }

@@ -18,12 +18,28 @@ const PERMISSIONS = {
   geolocation: "geolocation",
 } as const;
 
-/** The memory of cookies and storage that outlives the program, with the rules for the pages that use it. */
-class Session implements Like<Electron.Session, Session, "protocol" | "webRequest"> {
+/** A memory of cookies and storage, with the rules for the pages that use it. */
+export class Session implements Like<Electron.Session, Session, "protocol" | "webRequest"> {
   readonly protocol = new Protocol();
   readonly webRequest = new WebRequest();
   #mayAsk: PermissionRequestHandler = null;
   #has: PermissionCheckHandler = null;
+  readonly #isPartition: boolean;
+  #context: Promise<string> | undefined;
+
+  /** The default session outlives the program; a partition is kept in memory only. */
+  constructor(isPartition: boolean) {
+    this.#isPartition = isPartition;
+  }
+
+  /** What Chromium calls a partition. It is made for its first page. */
+  get context(): Promise<string> | undefined {
+    if (!this.#isPartition) return undefined;
+    this.#context ??= browser()
+      .line.send("Target.createBrowserContext")
+      .then(({ browserContextId }) => browserContextId);
+    return this.#context;
+  }
 
   setPermissionRequestHandler(handler: PermissionRequestHandler): void {
     this.#mayAsk = handler;
@@ -33,24 +49,30 @@ class Session implements Like<Electron.Session, Session, "protocol" | "webReques
     this.#has = handler;
   }
 
+  /** No page here finds a USB or serial device. */
+  setDevicePermissionHandler(): void {}
+
   /** Chromium doesn't tell when a page asks, so the handlers decide for a page before it loads. */
   async settlePermissions(page: Electron.WebContents, address: string): Promise<void> {
     const origin = URL.parse(toBrowser(address))?.origin;
     if (!origin || origin === "null") return;
+    const browserContextId = await this.context;
     await Promise.all(
       Object.entries(PERMISSIONS).map(async ([permission, name]) => {
         const granted = await this.#decide(page, permission as keyof typeof PERMISSIONS, address);
         const setting = granted ? "granted" : "denied";
-        await browser().line.send("Browser.setPermission", { permission: { name }, setting, origin });
+        await browser().line.send("Browser.setPermission", { permission: { name }, setting, origin, browserContextId });
       }),
     );
   }
 
   async #decide(page: Electron.WebContents, permission: keyof typeof PERMISSIONS, address: string): Promise<boolean> {
     const facts = { isMainFrame: true, requestingUrl: address };
-    if (this.#has && !this.#has(page, permission, new URL(address).origin, facts)) return false;
+    const [checked, asked] =
+      permission === "media" ? ([{ mediaType: "audio" }, { mediaTypes: ["audio"] }] as const) : [];
+    if (this.#has && !this.#has(page, permission, new URL(address).origin, { ...facts, ...checked })) return false;
     return new Promise((resolve) => {
-      if (this.#mayAsk) this.#mayAsk(page, permission, resolve, facts);
+      if (this.#mayAsk) this.#mayAsk(page, permission, resolve, { ...facts, ...asked });
       else resolve(true);
     });
   }
@@ -91,5 +113,15 @@ class WebRequest implements Pick<Electron.WebRequest, "onBeforeSendHeaders"> {
   }
 }
 
+const partitions = new Map<string, Session>();
+
 /** What the program asks for as `session`. */
-export const session = { defaultSession: new Session() };
+export const session = {
+  defaultSession: new Session(false),
+  fromPartition(name: string): Session {
+    if (name === "") return session.defaultSession;
+    const partition = partitions.get(name) ?? new Session(true);
+    partitions.set(name, partition);
+    return partition;
+  },
+};

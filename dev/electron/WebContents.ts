@@ -5,10 +5,12 @@ import { type OpenedPage, Page } from "./chromium/Page.ts";
 import { haveDisplay } from "./chromium/program.ts";
 import type { Protocol } from "./chromium/protocol.ts";
 import type { Like } from "./like.ts";
+import { offerMicrophone } from "./microphone.ts";
 import { PageMessages } from "./PageMessages.ts";
 import { PageNavigation } from "./PageNavigation.ts";
 import { preventable } from "./preventable.ts";
 import { pageOfFrame, type Requester } from "./requests.ts";
+import { type Session, session } from "./Session.ts";
 
 type OpenHandler = Parameters<Electron.WebContents["setWindowOpenHandler"]>[0];
 
@@ -21,10 +23,13 @@ const zoomSharers = new Set<WebContents>();
 /** The page of one window. */
 export class WebContents
   extends EventEmitter
-  implements Like<Electron.WebContents, WebContents, "navigationHistory">, Requester
+  implements Like<Electron.WebContents, WebContents, "navigationHistory" | "session" | "ipc">, Requester
 {
   readonly id: number;
   readonly zoomMode: string;
+  readonly session: Session;
+  /** Hears what this page sends, and no other. */
+  readonly ipc = new EventEmitter();
   readonly navigationHistory: PageNavigation;
   /** What decides about the windows that this page wants to open. */
   openHandler: OpenHandler = () => ({ action: "allow" });
@@ -40,12 +45,16 @@ export class WebContents
   #crashed = false;
   #destroyed = false;
 
-  constructor({ preload: pageApi, zoomMode = "default" }: Electron.WebPreferences = {}, popup?: OpenedPage) {
+  constructor(
+    { preload: pageApi, zoomMode = "default", partition = "" }: Electron.WebPreferences = {},
+    popup?: OpenedPage,
+  ) {
     super();
     this.zoomMode = zoomMode;
+    this.session = session.fromPartition(partition);
     lastId += 1;
     this.id = lastId;
-    this.page = new Page(popup ? Promise.resolve(popup) : browser().openPage());
+    this.page = new Page(popup ? Promise.resolve(popup) : browser().openPage(this.session.context));
     const { page } = this;
     page.opened.then(
       ({ line, targetId }) => {
@@ -63,6 +72,7 @@ export class WebContents
     const sender = this as unknown as Electron.WebContents;
     this.#messages = new PageMessages(page, sender, pageApi, (input) => this.emit("input", input));
     this.#tellHappenings();
+    this.once("destroyed", offerMicrophone(page));
     if (zoomMode === "default") zoomSharers.add(this);
     this.on("did-navigate", () => zoomOfHost.size > 0 && this.#fit());
     page.tell("Runtime.runIfWaitingForDebugger");
@@ -106,6 +116,8 @@ export class WebContents
   }
 
   setBackgroundThrottling(): void {}
+
+  setAudioMuted(): void {}
 
   focus(): void {
     this.page.tell("Emulation.setFocusEmulationEnabled", { enabled: true });

@@ -2,6 +2,7 @@
 // Tarnel uses, over Chromium's remote-debugging pipe. It differs from the real one in this:
 // - Permission handlers are asked before a page loads, for all it might want.
 // - `window.open` gives the page a window even when the program denies it; that one closes before it goes anywhere.
+// - Every partition is kept in memory only. The microphone plays a file, and there is no camera.
 // - Web sockets pass the request hooks by.
 // - Top-most and click-through hold on the desk, not for other programs' windows; capture protection is only noted.
 // - On a real display, transparent windows stay minimized.
@@ -13,6 +14,7 @@ import { clipboard } from "./clipboard.ts";
 import { dialog } from "./dialog.ts";
 import { ipcMain } from "./ipcMain.ts";
 import { Menu } from "./Menu.ts";
+import { Notification } from "./Notification.ts";
 import { net } from "./net.ts";
 import { watchPopups, watchTitles } from "./popups.ts";
 import { powerMonitor } from "./powerMonitor.ts";
@@ -36,6 +38,7 @@ export {
   dialog,
   ipcMain,
   Menu,
+  Notification,
   net,
   powerMonitor,
   protocol,

@@ -1,10 +1,11 @@
 import type { Browser } from "./chromium/browser.ts";
 import type { Protocol } from "./chromium/protocol.ts";
 import { fromBrowser } from "./ownSchemes.ts";
-import { session } from "./Session.ts";
+import { type Session, session } from "./Session.ts";
 
 /** What the road of a request needs of the page that made it. */
 export interface Requester {
+  readonly session?: Session;
   /** Whether the frame may go there. */
   mayNavigate(address: string, frame: string, redirected: boolean): boolean;
 }
@@ -26,20 +27,20 @@ export async function watchRequests({ line }: Browser): Promise<void> {
   async function lead(paused: Protocol.Fetch.requestPausedPayload): Promise<void> {
     const { requestId, request, resourceType, frameId, redirectedRequestId } = paused;
     const page = pageOfFrame.get(frameId);
+    const rules = page?.session ?? session.defaultSession;
     const url = fromBrowser(request.url);
     // Electron's windows have no place for an icon, and never ask for it.
     if (resourceType === "Other" && url.endsWith("/favicon.ico")) return refuse(requestId, "Aborted");
     if (resourceType === "Document" && page) {
       if (!page.mayNavigate(url, frameId, redirectedRequestId !== undefined)) return refuse(requestId, "Aborted");
-      await session.defaultSession.settlePermissions(page as unknown as Electron.WebContents, url);
+      await rules.settlePermissions(page as unknown as Electron.WebContents, url);
     }
-    if (url !== request.url) return serve(requestId, url);
-    const headers = await session.defaultSession.webRequest.headersFor(url, request.headers);
+    if (url !== request.url) return serve(requestId, await rules.protocol.serve(url));
+    const headers = await rules.webRequest.headersFor(url, request.headers);
     await line.send("Fetch.continueRequest", { requestId, headers: entries(headers) });
   }
 
-  async function serve(requestId: string, url: string): Promise<void> {
-    const response = await session.defaultSession.protocol.serve(url);
+  async function serve(requestId: string, response: Response): Promise<void> {
     if (response.type === "error") return refuse(requestId, "Failed");
     await line.send("Fetch.fulfillRequest", {
       requestId,

@@ -22,7 +22,7 @@ export interface Browser {
   /** The line to a page that the browser has named. */
   lineTo(targetId: string): Line;
   /** With a display this is a window of its own there. */
-  openPage(): Promise<OpenedPage>;
+  openPage(partition?: Promise<string>): Promise<OpenedPage>;
   /** Resolves once the browser has written its profile and ended. */
   close(): Promise<void>;
 }
@@ -97,9 +97,10 @@ export async function startBrowser(profile: string, switches: string[], onEnd: (
     line,
     devTools,
     lineTo,
-    async openPage() {
-      if (haveDisplay) return openOnDisplay();
-      const { targetId } = await line.send("Target.createTarget", { url: "about:blank" });
+    async openPage(partition) {
+      if (haveDisplay && !partition) return openOnDisplay();
+      const browserContextId = await partition;
+      const { targetId } = await line.send("Target.createTarget", { url: "about:blank", browserContextId });
       return { line: lineTo(targetId), targetId };
     },
     async close() {

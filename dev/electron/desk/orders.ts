@@ -5,6 +5,8 @@ import { app } from "../App.ts";
 import { BrowserWindow } from "../BrowserWindow.ts";
 import { questions } from "../dialog.ts";
 import { Menu } from "../Menu.ts";
+import { plugMicrophone } from "../microphone.ts";
+import { clickNotification, notifications } from "../Notification.ts";
 import { powerMonitor } from "../powerMonitor.ts";
 import { type DisplayFacts, screen } from "../screen.ts";
 import { opened } from "../shell.ts";
@@ -23,6 +25,9 @@ export interface WindowOnDesk extends WindowState {
 export interface DeskState {
   /** From the back to the front. */
   windows: WindowOnDesk[];
+  /** Hidden windows of one pixel, which only give a page a place to run. They come and go by themselves. */
+  backstage: WindowOnDesk[];
+  notifications: { title: string; body: string }[];
   questions: { message: string; detail: string; buttons: string[] }[];
   opened: string[];
   /** The practice softwares by name, and whether each is open. */
@@ -53,6 +58,9 @@ export interface Orders {
   hurryMs?: number;
   /** Presses the cross of the window with this name. */
   close?: string;
+  /** Clicks the notification with this title. */
+  notification?: string;
+  microphone?: "pulled out" | "plugged in";
   /** The person signs out of Windows. */
   endSession?: true;
   /** Opens or closes a practice software. */
@@ -60,10 +68,14 @@ export interface Orders {
 }
 
 export function deskState(): DeskState {
+  const windows = BrowserWindow.getAllWindows().map(({ state, name, webContents }) => {
+    return { ...state, name, url: webContents.getURL(), targetId: webContents.targetId };
+  });
+  const isBackstage = ({ visible, bounds }: WindowOnDesk) => !visible && bounds.width === 1 && bounds.height === 1;
   return {
-    windows: BrowserWindow.getAllWindows().map(({ state, name, webContents }) => {
-      return { ...state, name, url: webContents.getURL(), targetId: webContents.targetId };
-    }),
+    windows: windows.filter((window) => !isBackstage(window)),
+    backstage: windows.filter(isBackstage),
+    notifications: [...notifications].map(({ title, body }) => ({ title, body })),
     questions: [...questions].map(({ answer: _, ...question }) => question),
     opened,
     software: practiceDesktop()?.software() ?? {},
@@ -88,6 +100,8 @@ export async function follow({
   if (world.locked !== undefined) powerMonitor.setLocked(world.locked);
   if (world.power) powerMonitor.emit(world.power);
   if (world.hurryMs) hurry(world.hurryMs);
+  if (world.microphone) plugMicrophone(world.microphone === "plugged in");
+  if (world.notification) clickNotification(world.notification);
   if (displays) screen.arrange(displays);
   if (answer !== undefined) answerBox(answer);
   if (menu !== undefined && !Menu.pick(({ label }) => label === menu)) throw new Error(`The menu has no "${menu}".`);
