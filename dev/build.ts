@@ -20,8 +20,9 @@ export async function buildProgram(): Promise<void> {
     build(mainBuild()),
     build({
       ...common,
-      entryPoints: ["src/pageApi/corvaneTarnel.ts"],
-      outfile: "build/pageApi/corvaneTarnel.cjs",
+      entryPoints: ["src/pageApi/corvaneTarnel.ts", "src/pageApi/roomListener.ts"],
+      outdir: "build/pageApi",
+      outExtension: { ".js": ".cjs" },
       platform: "browser",
       format: "cjs",
       external: ["electron"],
@@ -64,7 +65,9 @@ export function mainBuild(builtWith: Partial<BuildSettings> = {}): BuildOptions 
 export function pageBuild(page: string) {
   return {
     ...common,
-    entryPoints: [`src/pages/${page}/${page}.ts`, `src/pages/${page}/${page}.css`],
+    entryPoints: [`src/pages/${page}/${page}.ts`, `src/pages/${page}/${page}.css`].filter((file) =>
+      existsSync(join(root, file)),
+    ),
     outdir: `build/pages/${page}`,
     platform: "browser",
     target: "chrome140",

@@ -55,6 +55,7 @@ export async function startProgram(wishes: Wishes = {}): Promise<Program> {
   const home = wishes.home ?? mkdtempSync(join(tmpdir(), "tarnel-"));
   const webApp = await startWebApp();
   webApp.database = wishes.database ?? null;
+  webApp.home = home;
   webApp.engineHome = join(home, "engine");
   Object.assign(webApp.buildSettings, wishes.buildSettings);
   prepare(home, wishes);
@@ -172,8 +173,8 @@ export class Program {
   /** Waits for the window with that name, and answers how it stands on the screen. */
   window(name: string): Promise<WindowOnDesk> {
     return this.until(`the window "${name}"`, async () => {
-      const { windows } = await this.desk();
-      return windows.find((window) => window.name === name && window.url !== "");
+      const { windows, backstage } = await this.desk();
+      return [...windows, ...backstage].find((window) => window.name === name && window.url !== "");
     });
   }
 
@@ -209,17 +210,17 @@ export class Program {
   }
 
   /** Waits for a line of the program's output. */
-  said(pattern: RegExp): Promise<RegExpExecArray> {
-    return this.until(`${pattern} in its output`, async () => pattern.exec(this.output));
+  said(pattern: RegExp, limitMs = LIMIT_MS): Promise<RegExpExecArray> {
+    return this.until(`${pattern} in its output`, async () => pattern.exec(this.output), limitMs);
   }
 
   /** Asks again until there is an answer. */
-  async until<T>(what: string, ask: () => Promise<T | null | undefined | false>): Promise<T> {
-    for (const start = performance.now(); performance.now() - start < LIMIT_MS; await pause(25)) {
+  async until<T>(what: string, ask: () => Promise<T | null | undefined | false>, limitMs = LIMIT_MS): Promise<T> {
+    for (const start = performance.now(); performance.now() - start < limitMs; await pause(25)) {
       const answer = await ask();
       if (answer) return answer;
     }
-    throw new Error(`Waited ${LIMIT_MS / 1000} s for ${what}. The program said:\n${this.output}`);
+    throw new Error(`Waited ${limitMs / 1000} s for ${what}. The program said:\n${this.output}`);
   }
 
   /** Quits by the menu, as a person does, and answers the exit code. */

@@ -12,9 +12,12 @@ import { handleFleetRequests } from "./ipc/fleet.ts";
 import { handlePreferenceRequests } from "./ipc/preferences.ts";
 import { handleProgramRequests } from "./ipc/program.ts";
 import { handleReceiptRequests } from "./ipc/receipts.ts";
+import { handleRoomRequests } from "./ipc/room.ts";
 import { handleTaskRequests } from "./ipc/tasks.ts";
 import { handleUpdateRequests } from "./ipc/updates.ts";
 import { handleWatchtowerRequests } from "./ipc/watchtower.ts";
+import { startRoomListener, stopRoomListener } from "./room/listening.ts";
+import { initMicGuard, shutdownMicGuard } from "./room/micGuard/micGuard.ts";
 import { agreementAccepted, closeAgreementWindow } from "./shell/agreement.ts";
 import { alignLoginItem, launchedAtLogin } from "./shell/loginItem.ts";
 import { createMainWindow } from "./shell/mainWindow.ts";
@@ -51,8 +54,10 @@ function start(): void {
   shutDownWith([
     // One step a line, in their order.
     markSessionClean,
+    stopRoomListener,
     stopEngineWarmup,
     killEveryEngineChild,
+    shutdownMicGuard,
   ]);
   // What began while the windows were closing.
   app.on("will-quit", killEveryEngineChild);
@@ -70,6 +75,7 @@ function start(): void {
     handleFleetRequests();
     handleReceiptRequests();
     handleUpdateRequests();
+    handleRoomRequests();
     setApplicationMenu();
     guardPages();
     serveOwnPages();
@@ -82,6 +88,7 @@ function start(): void {
     createMainWindow(launchedAtLogin() ? "minimized" : "normal");
     closeAgreementWindow();
 
+    startRoomListener();
     healInstallShortcuts();
     alignLoginItem();
     void runWatchtowerStartupSweeps();
@@ -89,5 +96,6 @@ function start(): void {
     void provisionSkillTrustRoot();
     armNudges();
     scheduleEngineWarmup();
+    initMicGuard();
   });
 }

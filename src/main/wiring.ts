@@ -5,6 +5,8 @@ import { isAutomationOverlayActive } from "./overlay/current.ts";
 import { correctionFlow } from "./overlay/ports.ts";
 import { isLiveCallOverlayActive } from "./overlay/side/liveCall.ts";
 import { openAgentLane } from "./overlay/trace/agentLane.ts";
+import { showMainWindowForStart } from "./room/ports.ts";
+import { showMainWindow } from "./shell/secondLaunch.ts";
 import { armCorrectionForRunEnd as armChooser, canOfferFix, offerFixOnOverlay } from "./tasks/corrections/chooser.ts";
 import { resolveAdapterIdForPms } from "./tasks/ports.ts";
 import { runningEngineVersion } from "./watchtower/incidents/engineVersion.ts";
@@ -19,4 +21,5 @@ export function connectRooms(): void {
   busyElsewhere.connect(() =>
     isAutomationOverlayActive() ? "overlay" : isLiveCallOverlayActive() ? "live-call" : null,
   );
+  showMainWindowForStart.connect(showMainWindow);
 }

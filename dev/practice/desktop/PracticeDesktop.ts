@@ -1,3 +1,4 @@
+import type { ChildProcess } from "node:child_process";
 import { basename } from "node:path";
 import type { BrowserWindow as ProgramWindow } from "electron";
 import type {
@@ -14,6 +15,7 @@ import type {
 import { credentialsInMemory } from "../../../src/main/platform/emptyDesktop.ts";
 import { hearGlobalInput } from "../../../src/main/platform/inputHook.ts";
 import { nativeHandleString } from "../../../src/main/platform/ownWindow.ts";
+import { type MicrophoneLevel, PracticeMicrophone } from "./PracticeMicrophone.ts";
 import { SOFTWARE, SOFTWARE_NAMES, type SoftwareName, type SoftwareWindow } from "./software.ts";
 
 const topmost = 0x8;
@@ -80,6 +82,7 @@ export class PracticeDesktop implements Desktop {
   #scriptsRun = 0;
   #registry: { key: string; name: string; data: RegistryData }[] = [];
   #programStart: ProgramStart = { windowsAfterMs: 2000 };
+  #microphone = new PracticeMicrophone((key, name, data) => this.setRegistryValue(key, name, data));
 
   // What a test does.
 
@@ -231,6 +234,36 @@ export class PracticeDesktop implements Desktop {
     return this.#scriptsRun;
   }
 
+  /** Open Dental shows this patient, such as "Roe, Alex - 1234", or none. */
+  showPatient(patient: string | null): void {
+    const window = this.#windows.find(({ title }) => title.startsWith("Open Dental"));
+    if (!window) throw new Error("The practice's desktop has no window of Open Dental");
+    window.title = patient ? `Open Dental {Admin} - ${patient}` : "Open Dental {Admin}";
+  }
+
+  /** Another program takes the microphone, or lets go of it. */
+  holdMicrophone(exe: string, held = true): void {
+    this.#microphone.hold(exe, held);
+  }
+
+  /** As the switch in Windows' privacy settings does. */
+  denyMicrophone(denied = true): void {
+    this.#microphone.deny(denied);
+  }
+
+  changeMicrophone(change: Partial<MicrophoneLevel>): void {
+    this.#microphone.change(change);
+  }
+
+  microphoneLevel(): MicrophoneLevel {
+    return this.#microphone.level;
+  }
+
+  /** The watcher of the microphone's level dies in the middle of a line. */
+  endMicWatcher(): void {
+    this.#microphone.tellWatcher("die");
+  }
+
   // What the program asks.
 
   enumVisibleTitledWindows(): TitledWindow[] {
@@ -369,6 +402,11 @@ export class PracticeDesktop implements Desktop {
 
   registryValue(key: RegistryPath, name: string): RegistryData | null {
     return this.#registry.find((value) => isSame(value.key, key) && isSame(value.name, name))?.data ?? null;
+  }
+
+  /** The one script that stays is the mic guard's. */
+  startPowerShell(scriptFile: string): ChildProcess {
+    return this.#microphone.startWatcher(scriptFile);
   }
 
   registryKeys(key: RegistryPath): string[] {

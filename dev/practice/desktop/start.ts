@@ -6,12 +6,13 @@
  */
 import { rmSync } from "node:fs";
 import { createServer } from "node:net";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { app, screen } from "electron";
 import { messageOf } from "../../../src/main/base/log.ts";
 import { practiceDesktopKey } from "../../../src/main/platform/desktop.ts";
+import { microphoneFile } from "../sound/microphone.ts";
 import { PracticeDesktop } from "./PracticeDesktop.ts";
 import { installProgram } from "./software.ts";
 
@@ -26,6 +27,10 @@ for (const exe of ["OpenDental.exe", "Dentrix.exe", "Eaglesoft.exe", "AbelDent.e
   installProgram(desktop, join(tmpdir(), "Practice Programs"), exe);
 }
 desktop.openSoftware("Open Dental");
+
+// The practice never hears the computer's real microphone.
+app.commandLine.appendSwitch("use-fake-device-for-media-stream");
+app.commandLine.appendSwitch("use-file-for-fake-audio-capture", microphoneFile(homedir()));
 
 const socket = process.env.TARNEL_PRACTICE_DESKTOP;
 if (socket) listen(socket);

@@ -10,6 +10,7 @@ import { SupportRoutes } from "./routes/support.ts";
 import { TextMessageService } from "./routes/textMessages.ts";
 import { todayRoutes } from "./routes/today.ts";
 import { updateRoutes } from "./routes/updates.ts";
+import { visitRoutes } from "./routes/visit.ts";
 import { serve } from "./serve.ts";
 
 /** Where `npm start` serves the practice, when nobody else does. */
@@ -22,7 +23,7 @@ export async function startWebApp(port = 0) {
   const server = createServer().listen(port, "127.0.0.1");
   await once(server, "listening");
   const origin = `http://localhost:${(server.address() as AddressInfo).port}`;
-  const practice: Practice = { origin, engineHome: "", database: null, deploymentId: "deployment-1" };
+  const practice: Practice = { origin, home: "", engineHome: "", database: null, deploymentId: "deployment-1" };
   const page = await pageRoutes(practice);
 
   const areas = {
@@ -32,6 +33,7 @@ export async function startWebApp(port = 0) {
     support: new SupportRoutes(),
     today: todayRoutes(practice),
     updates: updateRoutes(practice),
+    visit: visitRoutes(practice),
   };
 
   const all: ServerArea[] = [...Object.values(areas), page];

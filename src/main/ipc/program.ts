@@ -3,6 +3,8 @@ import { getSettings, saveSettings } from "../base/settings.ts";
 import { TARNEL_VERSION } from "../base/version.ts";
 import { interruptRepairCommit } from "../engine/gates/repairCommit.ts";
 import { applyCaptureShield } from "../overlay/shield/captureShield.ts";
+import { syncRoomListenerWithSettings } from "../room/listening.ts";
+import { syncMicGuardWithSettings } from "../room/micGuard/micGuard.ts";
 import { answerAgreement } from "../shell/agreement.ts";
 import { switchAppTarget } from "../shell/environmentSwitch.ts";
 import { navigate } from "../shell/leaving.ts";
@@ -22,8 +24,10 @@ export function handleProgramRequests(): void {
     GET_SETTINGS: () => getSettings(),
     SAVE_SETTINGS: ({ patch: { directDb: _, ...patch } }) => {
       const saved = saveSettings(patch);
+      syncMicGuardWithSettings();
       alignLoginItem();
       applyCaptureShield();
+      syncRoomListenerWithSettings();
       return saved;
     },
     OPEN_SETTINGS: () => {

@@ -1,3 +1,5 @@
+import type { ChildProcess } from "node:child_process";
+
 /** A window handle as the decimal text of its signed value, so that two of them compare as text. "0" is no window. */
 export type WindowHandle = string;
 
@@ -126,5 +128,7 @@ export interface Desktop {
   registryKeys(key: RegistryPath): string[];
   /** The output of a fixed script. Rejects when it can't start, fails, or passes its time limit. */
   runPowerShell(script: string, run: PowerShellRun): Promise<string>;
+  /** Starts a script that stays, with its two outputs piped. It ends with this program at the latest. */
+  startPowerShell(scriptFile: string): ChildProcess;
   readonly credentials: CredentialStore;
 }

@@ -37,6 +37,9 @@ export const emptyDesktop: Desktop = {
   runPowerShell: async () => {
     throw new Error("PowerShell is only there on Windows");
   },
+  startPowerShell: () => {
+    throw new Error("PowerShell is only there on Windows");
+  },
   credentials: credentialsInMemory(),
 };
 

@@ -11,6 +11,13 @@ export function onSecondLaunch(startedUp: boolean): void {
   log("main-window", `second launch: ${outcomeOf(startedUp)}`);
 }
 
+/** The person has asked for the web app, so it comes forward whatever runs. A closed window returns as at a launch. */
+export function showMainWindow(): void {
+  const main = getMainAppWindow();
+  if (main) bringForward(main);
+  else onSecondLaunch(true);
+}
+
 function outcomeOf(startedUp: boolean): Outcome {
   try {
     if (screenBusy()) return "busy";

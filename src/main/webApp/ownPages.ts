@@ -13,8 +13,8 @@ const TYPES: Record<string, string> = {
 const CONTENT_SECURITY_POLICY =
   "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data:; font-src 'self'; form-action 'none'";
 
-/** The page API script of the program's windows. */
-export const pageApiScript = () => join(app.getAppPath(), "build/pageApi/corvaneTarnel.cjs");
+/** The built form of a script in `src/pageApi/`. */
+export const pageApiScript = (name: string) => join(app.getAppPath(), `build/pageApi/${name}.cjs`);
 
 /** The address of one of the program's own pages. */
 export function ownPageUrl(page: string): string {
@@ -30,9 +30,9 @@ export function announceOwnPages(): void {
   protocol.registerSchemesAsPrivileged([{ scheme: SCHEME, privileges: { standard: true, secure: true } }]);
 }
 
-/** Serves the program's own pages from what was built with it. */
-export function serveOwnPages(): void {
-  session.defaultSession.protocol.handle(SCHEME, async ({ url }) => {
+/** Serves the program's own pages from what was built with it. A partition must be told so on its own. */
+export function serveOwnPages(pages = session.defaultSession): void {
+  pages.protocol.handle(SCHEME, async ({ url }) => {
     const { host, pathname } = new URL(url);
     const [, page, file] = /^\/(\w+)\/([\w.-]+)$/.exec(pathname) ?? [];
     const type = TYPES[file?.split(".").at(-1) ?? ""];

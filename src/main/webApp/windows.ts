@@ -29,6 +29,9 @@ export function roleOf(page: WebContents): WindowRole | null {
   return null;
 }
 
+/** The room listener's window doesn't count: its page only holds the microphone, and a reload would break that off. */
 export function liveWindows(): BrowserWindow[] {
-  return BrowserWindow.getAllWindows().filter((window) => !window.isDestroyed());
+  return BrowserWindow.getAllWindows().filter(
+    (window) => !window.isDestroyed() && window !== windowOf("room-listener"),
+  );
 }

@@ -1,11 +1,13 @@
 import { byId, reasonOf } from "../shared/page.ts";
 import { connectDatabaseForm } from "./database.ts";
+import { showMicrophoneStatus } from "./microphone.ts";
 
 const tarnel = window.corvaneTarnel;
 const switches = document.querySelectorAll<HTMLInputElement>("input[data-setting]");
 
 void showSettings();
 connectDatabaseForm();
+showMicrophoneStatus();
 for (const input of switches) input.addEventListener("change", () => void save(input));
 
 /** A switch names its setting as "key" or "block.key", and what it stores when that isn't a plain yes or no. */

@@ -5,6 +5,7 @@ import { fleetEvents } from "./areas/learning/fleetEvents.ts";
 import { rules } from "./areas/learning/rules.ts";
 import { phoneCall } from "./areas/phoneCall.ts";
 import { recording } from "./areas/recording.ts";
+import { roomListener } from "./areas/roomListener.ts";
 import { bundles } from "./areas/support/bundles.ts";
 import { failedRuns } from "./areas/support/failedRuns.ts";
 import { popularTasks } from "./areas/tasks/popularTasks.ts";
@@ -27,7 +28,7 @@ if (tarnel) {
 
     Tasks: [popularTasks, routines, receipts],
 
-    Visit: [phoneCall, recording],
+    Visit: [roomListener, recording, phoneCall],
 
     Ask: [],
 

@@ -4,6 +4,8 @@ import type { DatabaseLogin } from "../../database/server.ts";
 /** What the routes of every area know of the practice. */
 export interface Practice {
   origin: string;
+  /** The home folder of the program under trial. */
+  home: string;
   /** Where the engine of the program under trial lives. */
   engineHome: string;
   /** The login that the page saves in the program, so that nobody has to type it. */

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { win32 } from "node:path";
 import type { PowerShellRun } from "../contract.ts";
 
+const UNATTENDED = ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass"];
 const outputLimit = 4 * 1024 * 1024;
 const running = new Set<ChildProcess>();
 process.once("exit", () => {
@@ -12,8 +13,8 @@ process.once("exit", () => {
 export function runPowerShell(script: string, { inputs, timeoutMs }: PowerShellRun): Promise<string> {
   return new Promise((resolve, reject) => {
     const started = execFile(
-      systemProgram("WindowsPowerShell", "v1.0", "powershell.exe"),
-      ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass", "-Command", `${inUtf8}\n${script}`],
+      powerShell(),
+      [...UNATTENDED, "-Command", `${inUtf8}\n${script}`],
       {
         env: { ...ownEnvironment(), ...inputs },
         timeout: timeoutMs,
@@ -41,12 +42,24 @@ export async function startProgram(exePath: string): Promise<void> {
   await once(child, "spawn");
 }
 
+export function startPowerShell(scriptFile: string, tie: (pid: number) => void): ChildProcess {
+  const started = spawn(powerShell(), [...UNATTENDED, "-File", scriptFile], {
+    env: ownEnvironment(),
+    stdio: ["ignore", "pipe", "pipe"],
+    windowsHide: true,
+  });
+  if (started.pid !== undefined) tie(started.pid);
+  running.add(started);
+  return started.once("close", () => running.delete(started));
+}
+
 /** For when the native layer is missing. */
 export function killTreeByTool(pid: number): boolean {
   const kill = ["/PID", String(pid), "/T", "/F"];
   return spawnSync(systemProgram("taskkill.exe"), kill, { windowsHide: true, timeout: 4000 }).status === 0;
 }
 
+const powerShell = () => systemProgram("WindowsPowerShell", "v1.0", "powershell.exe");
 const inUtf8 = "[Console]::OutputEncoding = [System.Text.Encoding]::UTF8";
 
 /** By its full path: a program of the same name elsewhere is never taken for one of Windows' own. */

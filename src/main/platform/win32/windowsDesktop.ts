@@ -8,7 +8,7 @@ import { inputCalls } from "./input.ts";
 import { loadKoffi } from "./koffi.ts";
 import { processCalls } from "./processes.ts";
 import { registryCalls } from "./registry.ts";
-import { killTreeByTool, runPowerShell, startProgram } from "./tools.ts";
+import { killTreeByTool, runPowerShell, startPowerShell, startProgram } from "./tools.ts";
 import { windowCalls } from "./windows.ts";
 
 /** Windows itself. Where its libraries can't be called, what its own programs answer is left. */
@@ -25,6 +25,7 @@ export function windowsDesktop(): Desktop {
       ...registryCalls(koffi),
       startProgram,
       runPowerShell,
+      startPowerShell: (scriptFile) => startPowerShell(scriptFile, processes.endWithProgram),
       hearInput: hearGlobalInput,
       credentials: windowsCredentials(koffi),
     };

@@ -18,7 +18,7 @@ export function recording(area: Area): void {
     </div>
     <p id="recording" role="status">Nothing is being recorded.</p>`);
 
-  onPress(byId("record"), byId("recording"), () => (telling.length > 0 ? stop() : start()));
+  onPress(byId("record"), byId("recording"), () => (isRecording() ? stop() : startRecording()));
   onPress(byId("go-silent"), byId("recording"), warn);
   tarnel.scribeHud.onEnd(() => {
     note("End was pressed on the recording's card");
@@ -28,22 +28,28 @@ export function recording(area: Area): void {
     note(`Silence warning: ${choice}`);
     if (choice === "dismiss" || choice === "superseded") return;
     stop();
-    if (choice === "end_and_new") start();
+    if (choice === "end_and_new") startRecording();
   });
 }
 
-function start(): void {
+export const isRecording = () => telling.length > 0;
+
+export function startRecording(): void {
   const runningSinceMs = Date.now();
-  const update = () => tarnel.scribeHud.update({ patientName: PATIENT, recordedMs: 0, runningSinceMs });
+  const update = () => {
+    void tarnel.setRecordingActive(true);
+    void tarnel.scribeHud.update({ patientName: PATIENT, recordedMs: 0, runningSinceMs });
+  };
   const speak = () => tarnel.scribeHud.level(Math.abs(Math.sin(Date.now() / 700)) * (0.4 + Math.random() * 0.5));
   telling = [setInterval(update, 2000), setInterval(speak, 120)];
-  void update();
+  update();
   say(byId("record"), "End the visit");
   say(byId("recording"), `Recording ${PATIENT}. Click beside this window to see the recording's card.`);
 }
 
 function stop(): void {
   for (const timer of telling.splice(0)) clearInterval(timer);
+  void tarnel.setRecordingActive(false);
   void tarnel.scribeHud.update(null);
   void tarnel.hideSilenceWarning(APPOINTMENT);
   say(byId("record"), "Record a visit");
