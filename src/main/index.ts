@@ -9,6 +9,7 @@ import { handleAutomationRequests } from "./ipc/automation.ts";
 import { handleCardRequests } from "./ipc/cards.ts";
 import { handleDirectDbRequests } from "./ipc/directDb.ts";
 import { handleFleetRequests } from "./ipc/fleet.ts";
+import { handleLearningRequests } from "./ipc/learning.ts";
 import { handlePreferenceRequests } from "./ipc/preferences.ts";
 import { handleProgramRequests } from "./ipc/program.ts";
 import { handleReceiptRequests } from "./ipc/receipts.ts";
@@ -16,6 +17,7 @@ import { handleRoomRequests } from "./ipc/room.ts";
 import { handleTaskRequests } from "./ipc/tasks.ts";
 import { handleUpdateRequests } from "./ipc/updates.ts";
 import { handleWatchtowerRequests } from "./ipc/watchtower.ts";
+import { initShadowLearning, shutdownShadowLearning } from "./learning/shadow/shadowLearning.ts";
 import { startRoomListener, stopRoomListener } from "./room/listening.ts";
 import { initMicGuard, shutdownMicGuard } from "./room/micGuard/micGuard.ts";
 import { agreementAccepted, closeAgreementWindow } from "./shell/agreement.ts";
@@ -54,6 +56,7 @@ function start(): void {
   shutDownWith([
     // One step a line, in their order.
     markSessionClean,
+    shutdownShadowLearning,
     stopRoomListener,
     stopEngineWarmup,
     killEveryEngineChild,
@@ -73,6 +76,7 @@ function start(): void {
     handleWatchtowerRequests();
     handlePreferenceRequests();
     handleFleetRequests();
+    handleLearningRequests();
     handleReceiptRequests();
     handleUpdateRequests();
     handleRoomRequests();
@@ -95,6 +99,7 @@ function start(): void {
     discardLeftoverRunFiles();
     void provisionSkillTrustRoot();
     armNudges();
+    initShadowLearning();
     scheduleEngineWarmup();
     initMicGuard();
   });

@@ -11,6 +11,24 @@ export async function withTimeout<T>(work: Promise<T>, ms: number, message: stri
   }
 }
 
+/** Whether the work was done in that time. It goes on all the same. */
+export function doneWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
+  return withTimeout(work, ms, "too late").then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Stops waiting for the work, with the signal's reason as failure, as soon as that is aborted. */
+export function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(signal.reason);
+    if (signal.aborted) abort();
+    signal.addEventListener("abort", abort);
+    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", abort));
+  });
+}
+
 /** Calls at a fixed pace without keeping the process alive; answers how to stop. */
 export function every(ms: number, call: () => void): () => void {
   const timer = setInterval(call, ms).unref();

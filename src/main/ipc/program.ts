@@ -2,6 +2,7 @@ import { buildSettings } from "../base/buildSettings.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { TARNEL_VERSION } from "../base/version.ts";
 import { interruptRepairCommit } from "../engine/gates/repairCommit.ts";
+import { stopShadowIfSwitchedOff } from "../learning/shadow/consent.ts";
 import { applyCaptureShield } from "../overlay/shield/captureShield.ts";
 import { syncRoomListenerWithSettings } from "../room/listening.ts";
 import { syncMicGuardWithSettings } from "../room/micGuard/micGuard.ts";
@@ -26,6 +27,7 @@ export function handleProgramRequests(): void {
       const saved = saveSettings(patch);
       syncMicGuardWithSettings();
       alignLoginItem();
+      void stopShadowIfSwitchedOff();
       applyCaptureShield();
       syncRoomListenerWithSettings();
       return saved;

@@ -37,7 +37,8 @@ export async function untilEnd(start: () => ChildProcess, timeoutMs: number): Pr
 
 const NO_EXIT = { exitCode: null, signal: null };
 
-function endOf(child: ChildProcess): Promise<Omit<RunEnd, "timedOut">> {
+/** The end of a child that has no time limit. Never rejects. */
+export function endOf(child: ChildProcess): Promise<Omit<RunEnd, "timedOut">> {
   return new Promise((resolve) => {
     child.on("error", (error) => {
       const spawnError = `child error: ${messageOf(error)}`;

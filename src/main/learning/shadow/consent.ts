@@ -1,0 +1,97 @@
+// A person allows shadow learning, or takes that back. The last request wins, and off means off at once.
+import type { ShadowConsentResult } from "../../../shared/channels/learning.ts";
+import { log, messageOf } from "../../base/log.ts";
+import { asText } from "../engineValues.ts";
+import { completeGrant, type Grant, refreshCliStatus, runShadowCli, syncConsent } from "./cli.ts";
+import { passInFlight } from "./mining.ts";
+import { clearMineTimers, ensureMineTimers } from "./miningSchedule.ts";
+import { forgetRecorderFailures, readRecorderStatus, startShadowRecorder, stopShadowRecorder } from "./recorder.ts";
+import { patchShadowSettings, recorderStatus, shadowIsOn } from "./state.ts";
+
+const REVOKED = "consent was revoked";
+
+/** The engine's consent record is changed by one request at a time, in the order in which they came. */
+let lastRequest: Promise<unknown> = Promise.resolve();
+let revokes = 0;
+
+export function setShadowConsent(input: Partial<Grant> & { accepted: boolean }): Promise<ShadowConsentResult> {
+  if (!input.accepted) return revoke();
+  const revokesBefore = revokes;
+  return inTurn(() => accept(completeGrant(input), () => revokes !== revokesBefore));
+}
+
+/** After the settings were saved: a switch that is off stops the recorder. What it has recorded stays. */
+export async function stopShadowIfSwitchedOff(): Promise<void> {
+  if (!shadowIsOn()) await standDown();
+}
+
+function inTurn(request: () => Promise<ShadowConsentResult>): Promise<ShadowConsentResult> {
+  const answer = lastRequest.then(request, request);
+  lastRequest = answer;
+  return answer;
+}
+
+async function accept(grant: Grant, revokedSince: () => boolean): Promise<ShadowConsentResult> {
+  if (revokedSince()) return refused(REVOKED);
+  try {
+    patchShadowSettings({ enabled: true, ...grant, grantedAt: new Date().toISOString() });
+    forgetRecorderFailures();
+    const consent = await syncConsent(grant);
+    const { doc_version: docVersion, granted_at: grantedAt } = consent ?? {};
+    patchShadowSettings({ ...(docVersion && { docVersion }), ...(grantedAt && { grantedAt }) });
+    if (!revokedSince()) await startShadowRecorder();
+    if (revokedSince() || !shadowIsOn()) return refused(REVOKED);
+    ensureMineTimers();
+    void refreshCliStatus();
+    return { ok: true, enabled: true, consent, recorder: readRecorderStatus() };
+  } catch (error) {
+    switchOff();
+    await standDown();
+    return refused(revokedSince() ? REVOKED : `consent sync failed: ${messageOf(error)}`);
+  }
+}
+
+function revoke(): Promise<ShadowConsentResult> {
+  revokes += 1;
+  const unsaved = switchOff();
+  clearMineTimers();
+  const stopped = stopShadowRecorder();
+  return inTurn(async () => {
+    await stopped;
+    await passInFlight();
+    try {
+      const { ok, error, purged_sessions: purged } = await runShadowCli(["shadow", "consent", "revoke", "--purge"]);
+      void refreshCliStatus();
+      if (ok !== true) return refused(asText(error) || "revoke returned ok:false");
+      // With the switch still on in the file, the next launch would record again.
+      if (unsaved) throw new Error(unsaved);
+      const purgedSessions = typeof purged === "number" && { purgedSessions: purged };
+      return { ok: true, enabled: false, consent: null, ...purgedSessions, recorder: readRecorderStatus() };
+    } catch (error) {
+      return refused(
+        `revoke/purge failed: ${messageOf(error)} — recording is stopped, but stored sessions may remain; use Revoke again to retry the purge`,
+      );
+    }
+  });
+}
+
+/** Answers why it could not be saved, if it could not: the recorder must stop all the same. */
+function switchOff(): string | null {
+  try {
+    patchShadowSettings({ enabled: false });
+    return null;
+  } catch (error) {
+    log("shadow-recorder", `the switch could not be saved: ${messageOf(error)}`);
+    return messageOf(error);
+  }
+}
+
+async function standDown(): Promise<void> {
+  clearMineTimers();
+  await stopShadowRecorder();
+  if (!shadowIsOn()) recorderStatus.downReason = "disabled";
+}
+
+function refused(error: string): ShadowConsentResult {
+  return { ok: false, enabled: false, recorder: readRecorderStatus(), error };
+}
