@@ -18,7 +18,7 @@ const started = findPackage();
 const isPackaged = basename(started.folder) === "app" && basename(dirname(started.folder)) === "resources";
 if (isPackaged) Object.assign(process, { resourcesPath: dirname(started.folder) });
 
-class App extends EventEmitter implements Like<Electron.App, App, "commandLine"> {
+class App extends EventEmitter implements Like<Electron.App, App, "commandLine" | "getLoginItemSettings"> {
   readonly isPackaged = isPackaged;
   readonly commandLine: Pick<Electron.CommandLine, "appendSwitch"> = {
     appendSwitch: (name, value) => void this.#switches.push(value === undefined ? `--${name}` : `--${name}=${value}`),
@@ -30,6 +30,7 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine">
   #lock: ReturnType<typeof takeInstanceLock> | null = null;
   #browser: Browser | null = null;
   #ready: Promise<void> | null = null;
+  #openAtLogin = false;
   #quitting = false;
   #exiting = false;
 
@@ -53,6 +54,14 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine">
   }
 
   setAppUserModelId(): void {}
+
+  getLoginItemSettings(): Pick<Electron.LoginItemSettings, "openAtLogin"> {
+    return { openAtLogin: this.#openAtLogin };
+  }
+
+  setLoginItemSettings({ openAtLogin = false }: Electron.Settings): void {
+    this.#openAtLogin = openAtLogin;
+  }
 
   requestSingleInstanceLock(): boolean {
     this.#lock ??= takeInstanceLock(this.getPath("userData"), async () => {
@@ -130,7 +139,7 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine">
   }
 
   #usualPath(name: PathName): string | null {
-    if (name === "appData") return process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
+    if (name === "appData") return process.env.APPDATA || process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
     if (name === "userData") return join(this.getPath("appData"), this.name);
     return name === "desktop" ? join(homedir(), "Desktop") : null;
   }

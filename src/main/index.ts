@@ -18,6 +18,7 @@ import { handleTaskRequests } from "./ipc/tasks.ts";
 import { handleUpdateRequests } from "./ipc/updates.ts";
 import { handleWatchtowerRequests } from "./ipc/watchtower.ts";
 import { initShadowLearning, shutdownShadowLearning } from "./learning/shadow/shadowLearning.ts";
+import { watchSystemSleep } from "./platform/sleep.ts";
 import { startRoomListener, stopRoomListener } from "./room/listening.ts";
 import { initMicGuard, shutdownMicGuard } from "./room/micGuard/micGuard.ts";
 import { agreementAccepted, closeAgreementWindow } from "./shell/agreement.ts";
@@ -28,6 +29,8 @@ import { armNudges } from "./shell/nudges.ts";
 import { shutDownWith } from "./shell/quit.ts";
 import { onSecondLaunch } from "./shell/secondLaunch.ts";
 import { APP_USER_MODEL_ID, healInstallShortcuts } from "./shell/shortcuts.ts";
+import { abandonEngineCheck, checkForCUAUpdatesInBackground } from "./updates/overTheAir/engineUpdates.ts";
+import { initWebRefresh } from "./updates/reload/webRefresh.ts";
 import { runWatchtowerStartupSweeps } from "./watchtower/bundles/startupSweeps.ts";
 import { watchSession } from "./watchtower/crashes/session.ts";
 import { installMainLog } from "./watchtower/mainLog.ts";
@@ -59,6 +62,7 @@ function start(): void {
     shutdownShadowLearning,
     stopRoomListener,
     stopEngineWarmup,
+    abandonEngineCheck,
     killEveryEngineChild,
     shutdownMicGuard,
   ]);
@@ -95,6 +99,9 @@ function start(): void {
     startRoomListener();
     healInstallShortcuts();
     alignLoginItem();
+    watchSystemSleep();
+    checkForCUAUpdatesInBackground();
+    if (app.isPackaged) initWebRefresh();
     void runWatchtowerStartupSweeps();
     discardLeftoverRunFiles();
     void provisionSkillTrustRoot();

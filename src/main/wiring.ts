@@ -1,5 +1,11 @@
 import { adapterRegistry } from "./adapters/registry.ts";
-import { armCorrectionForRunEnd, busyElsewhere, watchScreenRun } from "./engine/ports.ts";
+import {
+  activeEngineFolder,
+  activeEngineVersion,
+  armCorrectionForRunEnd,
+  busyElsewhere,
+  watchScreenRun,
+} from "./engine/ports.ts";
 import { getCuaVersionInfo } from "./engine/version/versionInfo.ts";
 import { isAutomationOverlayActive } from "./overlay/current.ts";
 import { correctionFlow } from "./overlay/ports.ts";
@@ -9,11 +15,14 @@ import { showMainWindowForStart } from "./room/ports.ts";
 import { showMainWindow } from "./shell/secondLaunch.ts";
 import { armCorrectionForRunEnd as armChooser, canOfferFix, offerFixOnOverlay } from "./tasks/corrections/chooser.ts";
 import { resolveAdapterIdForPms } from "./tasks/ports.ts";
+import { activeVersion, getActiveCUASourceDir } from "./updates/overTheAir/engineUpdates.ts";
 import { runningEngineVersion } from "./watchtower/incidents/engineVersion.ts";
 
 /** Every question that a room asks upwards, and who answers it. */
 export function connectRooms(): void {
   runningEngineVersion.connect(async () => getCuaVersionInfo().running);
+  activeEngineFolder.connect(getActiveCUASourceDir);
+  activeEngineVersion.connect(activeVersion);
   watchScreenRun.connect(openAgentLane);
   correctionFlow.connect(() => ({ canOfferFix, offerFixOnOverlay }));
   armCorrectionForRunEnd.connect(armChooser);

@@ -48,7 +48,7 @@ export async function deliver(request: Request, file: Uint8Array, trouble?: Deli
     case "is endless":
       return streamed(endless());
     case "redirects once":
-      if (url.hostname === "localhost") return Response.redirect(url.href.replace("localhost", "127.0.0.1"));
+      if (!url.search) return Response.redirect(`https://127.0.0.1:${url.port}${url.pathname}?moved`);
       break;
     case "redirects to HTTP":
       return Response.redirect(url.href.replace("https:", "http:"));

@@ -6,6 +6,7 @@
 import { type BrowserWindow, dialog, type WebContents } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import { sendTo } from "../webApp/broadcast.ts";
+import { isLeavingUnattended } from "../webApp/unattended.ts";
 
 /** How long a "Leave" holds for the attempt that follows it. */
 const LEAVE_HOLDS_MS = 10_000;
@@ -47,6 +48,7 @@ export function askBeforeLeaving(window: BrowserWindow): void {
   });
 
   page.on("will-prevent-unload", async (event) => {
+    if (isLeavingUnattended(page)) return;
     // What the program didn't begin, the page itself did.
     const attempt = attempts.get(page) ?? (() => sendTo(window, IPC.EVENT_LEAVE_ANYWAY, undefined));
     attempts.delete(page);

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setRendererRecording } from "../webApp/recordingClaims.ts";
 import { nudgeDailySync, nudgeIdleRefresh } from "./nudges.ts";
 
-const world = vi.hoisted(() => ({ idleState: "active", loading: false, heard: [] as string[] }));
+const world = vi.hoisted(() => ({ idleState: "active", loading: false, heard: [] as string[], wokeAt: 0 }));
 
 vi.mock("electron", () => ({
   app: { isPackaged: false },
@@ -14,6 +14,7 @@ vi.mock("electron", () => ({
     getSystemIdleTime: () => (world.idleState === "active" ? 599 : 600),
   },
 }));
+vi.mock("../platform/sleep.ts", () => ({ systemResumedAtMs: () => world.wokeAt }));
 vi.mock("./busy.ts", () => ({ screenBusy: () => false }));
 vi.mock("../webApp/windows.ts", () => ({
   getMainAppWindow: () => ({
@@ -51,4 +52,14 @@ it("offers a refresh once while nobody is there, and never on a locked screen", 
     nudgeIdleRefresh();
   }
   expect(world.heard).toEqual(["idleRefreshDue", "idleRefreshDue"]);
+});
+
+it("counts no sleep as time in which nobody was there", () => {
+  world.idleState = "idle";
+  const heardAfter = (minutes: number) => {
+    world.wokeAt = Date.now() - minutes * 60_000;
+    nudgeIdleRefresh();
+    return world.heard.length;
+  };
+  expect([0, 9, 10].map(heardAfter)).toEqual([0, 0, 1]);
 });

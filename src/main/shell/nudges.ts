@@ -3,6 +3,7 @@ import { localDay } from "../base/localDay.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { every } from "../base/timing.ts";
 import { isWorkstationIdle } from "../platform/idle.ts";
+import { systemResumedAtMs } from "../platform/sleep.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { isWebAppUrl } from "../webApp/origin.ts";
 import { isRendererBusy } from "../webApp/pageClaims.ts";
@@ -34,7 +35,11 @@ export function nudgeDailySync(today = localDay()): void {
 
 /** A locked screen is no idle one: nobody there could undo what a refresh upsets. */
 export function nudgeIdleRefresh(): void {
-  if (!isWorkstationIdle({ idleThresholdSeconds: IDLE_SECONDS, treatLockedAsIdle: false })) {
+  const awakeMs = Date.now() - (systemResumedAtMs() ?? -Infinity);
+  if (
+    awakeMs < IDLE_SECONDS * 1000 ||
+    !isWorkstationIdle({ idleThresholdSeconds: IDLE_SECONDS, treatLockedAsIdle: false })
+  ) {
     refreshedThisIdleSpell = false;
     return;
   }

@@ -51,6 +51,11 @@ export function dropBusyClaim(page: number): void {
   claims.delete(page);
 }
 
+/** The form in which a page says why it is busy. */
+export function isReasonSlug(reason: unknown): reason is string {
+  return typeof reason === "string" && /^[A-Za-z0-9][A-Za-z0-9_.:-]{0,39}$/.test(reason);
+}
+
 function clear(claim: BusyClaim, now: number): void {
   if (claim.clearedAt !== null) return;
   claim.clearedAt = Math.min(now, claim.at + STALE_MS);
@@ -97,6 +102,5 @@ function countsUntil(claim: BusyClaim, now: number, longOnly = false): number | 
 
 function reasonSlugs(reasons: unknown): Set<string> {
   const given = Array.isArray(reasons) ? reasons.slice(0, BUSY_REASONS_MAX) : [];
-  const isSlug = (reason: unknown) => typeof reason === "string" && /^[A-Za-z0-9][A-Za-z0-9_.:-]{0,39}$/.test(reason);
-  return new Set(given.length > 0 ? given.map((reason) => (isSlug(reason) ? reason : "other")) : ["other"]);
+  return new Set(given.length > 0 ? given.map((reason) => (isReasonSlug(reason) ? reason : "other")) : ["other"]);
 }

@@ -12,6 +12,7 @@ import { popularTasks } from "./areas/tasks/popularTasks.ts";
 import { receipts } from "./areas/tasks/receipts.ts";
 import { routines } from "./areas/tasks/routines.ts";
 import { today } from "./areas/today.ts";
+import { deployment } from "./areas/updates/deployment.ts";
 import { engineVersion } from "./areas/updates/engineVersion.ts";
 import { note, say, tarnel } from "./parts.ts";
 import { offerSoftware } from "./software.ts";
@@ -38,7 +39,7 @@ if (tarnel) {
 
     Support: [failedRuns, bundles],
 
-    Updates: [engineVersion],
+    Updates: [engineVersion, deployment],
   });
 
   // Asking for the label tells Tarnel that a page listens, so it comes after all that listen.

@@ -22,3 +22,7 @@ const file = jsonFile<CuaLastSeen | null>(() => userDataPath("cua", "cua-last-se
 export function readCuaLastSeen(): CuaLastSeen | null {
   return file.read();
 }
+
+export function writeCuaLastSeen(record: CuaLastSeen): void {
+  file.update(() => record);
+}

@@ -28,6 +28,11 @@ export function resolveRunningCua(
   return bundled ? { version: bundled, source: "bundled" } : { version: null, source: "unknown" };
 }
 
+/** What an offered engine must be newer than: the engine never steps back. */
+export function rollbackFloor(overTheAir: string | null, bundled: string | null): string | null {
+  return overTheAir && (!bundled || semverGreater(overTheAir, bundled)) ? overTheAir : bundled;
+}
+
 function ranksOf(version: string): number[] {
   const parts = version.replace(/[-+].*/s, "").split(".");
   const numbers = [0, 1, 2].map((at) => Number(/^\d+/.exec(parts[at] ?? "")?.[0] ?? 0));

@@ -1,0 +1,31 @@
+// Windows counts the time asleep as idle time, though whoever woke the computer stands right in front of it.
+import { powerMonitor } from "electron";
+
+let watching = false;
+let asleep = false;
+let resumedAtMs: number | null = null;
+
+export function watchSystemSleep(): void {
+  if (watching) return;
+  watching = true;
+  try {
+    powerMonitor.on("suspend", () => {
+      asleep = true;
+    });
+    powerMonitor.on("resume", noteResume);
+  } catch {
+    // The program then knows nothing of sleep.
+  }
+}
+
+/** When the computer last woke; null when it hasn't slept. */
+export function systemResumedAtMs(): number | null {
+  // Whoever asks is awake, also when the word of it got lost.
+  if (asleep) noteResume();
+  return resumedAtMs;
+}
+
+function noteResume(): void {
+  asleep = false;
+  resumedAtMs = Date.now();
+}

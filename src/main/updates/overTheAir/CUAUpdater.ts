@@ -1,0 +1,79 @@
+import { withTimeout } from "../../base/timing.ts";
+import { readCuaLastSeen } from "../../engine/version/lastSeen.ts";
+import { rollbackFloor } from "../../engine/version/semver.ts";
+import { bundledCuaVersion } from "../../engine/version/versionInfo.ts";
+import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
+import { loadActiveSourceDirSync, readActive } from "./activeEngine.ts";
+import { atBest, detectCuaDrift, updateFailureSlug } from "./failures.ts";
+import { type CheckContext, type CuaCheckResult, runCheck } from "./runCheck.ts";
+
+const CHECK_STALL_CEILING_MS = 5 * 60_000;
+const FAILURE_REPORT_WINDOW_MS = 6 * 60 * 60_000;
+
+/** Knows which engine the next child gets, runs one check at a time, and reports those that fail. */
+export class CUAUpdater {
+  /** Undefined until the pointer could be read. */
+  #sourceDir: string | null | undefined;
+  /** The one check that may activate an engine. */
+  #current: CheckContext | null = null;
+  #reportedAtMs = new Map<string, number>();
+  #driftChecked = false;
+
+  cachedActiveSourceDir(): string | null {
+    atBest(() => {
+      if (this.#sourceDir === undefined) this.#sourceDir = loadActiveSourceDirSync();
+    });
+    return this.#sourceDir ?? null;
+  }
+
+  activeVersion(): string | null {
+    // A stale pointer retires first.
+    this.cachedActiveSourceDir();
+    return atBest(readActive)?.version ?? null;
+  }
+
+  /** Never rejects. A check that stalls is given up: it may go on, but activates nothing. */
+  async checkAndApply(): Promise<CuaCheckResult> {
+    if (this.#current) return { status: "skipped", reason: "already-running" };
+    const context: CheckContext = {
+      phase: "fetch-manifest",
+      manifestVersion: null,
+      isCurrent: () => this.#current === context,
+      onActive: (sourceDir) => {
+        this.#sourceDir = sourceDir;
+      },
+    };
+    this.#current = context;
+    const stalled: CuaCheckResult = { status: "error", reason: "stalled" };
+    const result = await withTimeout(runCheck(context), CHECK_STALL_CEILING_MS, "stalled").catch(() => stalled);
+    if (!context.isCurrent()) return result;
+    this.#current = null;
+    if (result.status === "error") {
+      this.#reportUpdateFailure(updateFailureSlug(result.reason, context.phase), context.manifestVersion);
+    }
+    return result;
+  }
+
+  /** The check that is going on activates nothing any more, and its failure is no engine's fault. */
+  abandonCheck(): void {
+    this.#current = null;
+  }
+
+  /** Once, and before the first check, which would make the last sighting new again. */
+  detectAndReportDrift(): void {
+    if (this.#driftChecked) return;
+    this.#driftChecked = true;
+    const floor = rollbackFloor(this.activeVersion(), bundledCuaVersion());
+    if (detectCuaDrift(readCuaLastSeen(), floor, Date.now())) report("cua_ota_stalled", "stalled");
+  }
+
+  #reportUpdateFailure(slug: string, version: string | null): void {
+    if (Date.now() - (this.#reportedAtMs.get(slug) ?? -Infinity) < FAILURE_REPORT_WINDOW_MS) return;
+    this.#reportedAtMs.set(slug, Date.now());
+    report("cua_ota", slug, version ?? undefined);
+  }
+}
+
+function report(lane: string, exceptionClass: string, cuaVersion?: string): void {
+  reportWatchtowerIncident({ source: "tarnel", errorCode: "update_failure", lane, exceptionClass, cuaVersion });
+}

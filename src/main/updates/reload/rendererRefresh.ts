@@ -1,0 +1,78 @@
+// The program's one reload slot, joined to the main window and to everything that says the workstation is in use.
+import { powerMonitor, type WebContents } from "electron";
+import { inflightChildCount } from "../../engine/process/children.ts";
+import { isAutomationOverlayActive } from "../../overlay/current.ts";
+import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
+import { systemResumedAtMs } from "../../platform/sleep.ts";
+import { pendingRoomListenerChecks } from "../../room/relay/check.ts";
+import { pendingAppointmentStarts } from "../../room/relay/start.ts";
+import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
+import { isPageBusy } from "../../webApp/busyClaims.ts";
+import { whenDocumentGoes } from "../../webApp/crashedPage.ts";
+import { isRendererRecording, micClaimLastHeldAt } from "../../webApp/recordingClaims.ts";
+import { getMainAppWindow } from "../../webApp/windows.ts";
+import { GuardedReloadSlot, type ReloadOptions } from "./GuardedReloadSlot.ts";
+import { type ReloadSignals, type ReloadWaitDetail, stuckIncidentReason } from "./gate.ts";
+
+const hooked = new WeakSet<WebContents>();
+
+const slot = new GuardedReloadSlot({
+  mainPage,
+  probeSignals: probeBusySignals,
+  resumedAtMs: systemResumedAtMs,
+  reportStuck: reportStuckPending,
+});
+
+export function scheduleGuardedRendererReload(logLine: string, options: ReloadOptions): void {
+  void slot.schedule(logLine, options);
+}
+
+export function scheduleRendererRefresh(version: string): void {
+  scheduleGuardedRendererReload(`engine ${version} active — reloading renderer (workstation idle)`, {
+    cause: "engine",
+  });
+}
+
+export function noteRendererLoaded(): void {
+  slot.rendererLoaded();
+}
+
+function mainPage(): WebContents | null {
+  const page = getMainAppWindow()?.webContents ?? null;
+  if (page && !hooked.has(page)) {
+    hooked.add(page);
+    whenDocumentGoes(page, () => slot.documentChanged(page));
+  }
+  return page;
+}
+
+function probeBusySignals(): ReloadSignals | null {
+  try {
+    const now = Date.now();
+    const micHeldAt = micClaimLastHeldAt(now);
+    return {
+      inflightChildren: inflightChildCount(),
+      liveCallOverlayActive: isLiveCallOverlayActive(),
+      automationOverlayActive: isAutomationOverlayActive(),
+      rendererRecording: isRendererRecording(now),
+      pageBusyClaim: isPageBusy(now),
+      roomStartInFlight: pendingAppointmentStarts() > 0,
+      roomCheckInFlight: pendingRoomListenerChecks() > 0,
+      micReleasedAgoMs: micHeldAt === null ? null : Math.max(0, now - micHeldAt),
+      systemIdleSeconds: powerMonitor.getSystemIdleTime(),
+    };
+  } catch {
+    return null;
+  }
+}
+
+function reportStuckPending(ageMs: number, detail: ReloadWaitDetail): void {
+  reportWatchtowerIncident({
+    source: "tarnel",
+    errorCode: "timeout",
+    lane: "renderer_reload",
+    exceptionClass: "stalled",
+    escalationReason: stuckIncidentReason(detail),
+    durationMs: ageMs,
+  });
+}
