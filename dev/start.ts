@@ -9,7 +9,7 @@ import { tmpdir, userInfo } from "node:os";
 import { dirname, join } from "node:path";
 import { buildProgram, WITH_PRACTICE } from "./build.ts";
 import { startPracticeDatabase } from "./practice/database/practice.ts";
-import { makeEngineHome } from "./practice/engine/home.ts";
+import { learnCatalogue, makeEngineHome } from "./practice/engine/home.ts";
 import { livingIn, pointedAt } from "./practice/environment.ts";
 import { microphoneFile } from "./practice/sound/microphone.ts";
 import { installInPractice } from "./practice/updates/installed.ts";
@@ -38,6 +38,7 @@ console.log(`The practice's web app runs at ${webApp.origin}`);
 webApp.database = database?.login ?? null;
 const installed = asInstalled ? await installInPractice(home, webApp) : null;
 if (!installed) webApp.engineHome = makeEngineHome(join(home, "engine"));
+learnCatalogue(webApp.engineHome);
 webApp.home = home;
 // Every start begins in a silent room.
 rmSync(microphoneFile(home), { force: true });

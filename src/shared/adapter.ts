@@ -53,6 +53,10 @@ export interface PMSAdapter {
   listAppointmentsToday(providerExternalId?: string): Promise<Appointment[]>;
   pushNote(patientExternalId: string, note: NotePayload): Promise<PushNoteResult>;
 
+  /** An empty search, or a patient that isn't found, says nothing of whether the patient exists. */
+  readonly patientLookupUnavailable?: boolean;
+  /** The skill library has changed: the descriptor is to say so at once. */
+  refreshCapabilities?(): void;
   setPatientsImportedNotifier?(notify: (announcement: { count: number } & Partial<ImportAnnouncement>) => void): void;
   listPatients?(): Promise<Patient[]>;
   listAllNotes?(): Promise<Note[]>;
@@ -79,7 +83,14 @@ export interface PMSAdapter {
 
 export interface RecordReadOptions {
   attended?: true;
-  appointment?: { date?: string; time?: string; column?: string };
+  appointment?: AppointmentBlock;
+}
+
+/** Where on the schedule a visit stands, from which the engine is to open the patient's record. */
+export interface AppointmentBlock {
+  date?: string;
+  time?: string;
+  column?: string;
 }
 
 export interface AppointmentRange {

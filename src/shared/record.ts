@@ -1,3 +1,5 @@
+import type { ProseSections, RecordReadTrace, UniversalChartRow, UniversalPerioRow } from "./recordRows.ts";
+
 /** One note read from the PMS. */
 export interface Note {
   externalId: string;
@@ -100,20 +102,16 @@ export interface RecordRead {
   available: Partial<Record<string, boolean>>;
   partial?: true;
   partialNote?: string;
-  trace?: Record<string, unknown>;
+  trace?: RecordReadTrace;
 }
 
-export interface RecordSections {
+export interface RecordSections extends ProseSections {
   dental?: DentalChartRead;
   dentalDialect?: "od-numeric" | "universal-rows";
   insurance?: InsuranceCapture;
-  dentalRows?: unknown[];
-  perioRows?: unknown[];
+  dentalRows?: UniversalChartRow[];
+  perioRows?: UniversalPerioRow[];
   perioRowsDropped?: number;
-  encounters?: unknown[];
-  meds?: unknown[];
-  labs?: unknown[];
-  problems?: unknown[];
 }
 
 /** Whom a read is about, and how sure that is. */
@@ -138,7 +136,8 @@ export interface IdentityDemographics {
   sex?: "male" | "female" | "unknown" | "M" | "F";
   phone?: string;
   postalCode?: string;
-  age?: number;
+  /** The digits as shown. */
+  age?: string;
 }
 
 /** What confirmed the patient on screen. */

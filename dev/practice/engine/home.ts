@@ -31,6 +31,16 @@ export function makeInterpreter(folder: string): void {
   else writeFileSync(python, `#!/bin/sh\nexec '${process.execPath}' '${main}' "$@"\n`, { mode: 0o755 });
 }
 
+/** Lets the engine look patients up and read records in the described practice softwares. Tracker's need no skill. */
+export function learnCatalogue(home: string): void {
+  for (const pmsId of ["cleardent", "tracker", "maxident", "abeldent"]) {
+    for (const task of pmsId === "tracker" ? ["identity_enrich"] : ["identity_enrich", "read_record"]) {
+      if (existsSync(skillFolder(home, pmsId, task))) continue;
+      putSkill(home, pmsId, task, { trust: "live-verified", risk_class: "read" });
+    }
+  }
+}
+
 /** Null leaves an engine whose version nobody can tell. */
 export function setEngineVersion(home: string, version: string | null): void {
   const file = join(home, "src", "corvane_cua", "__init__.py");

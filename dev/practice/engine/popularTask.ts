@@ -65,6 +65,7 @@ export async function runTask(engine: Engine, task: Task): Promise<CommandResult
       process.abort();
     }
   }
+  if (engine.wishes.brokenRows && output) appendFileSync(output, 'null\n["a", "list"]\n{"section": "meds", "te\n');
 
   const receipt = {
     job_id: `practice_${Date.now().toString(36)}_${process.pid}`,
@@ -92,6 +93,11 @@ export async function runTask(engine: Engine, task: Task): Promise<CommandResult
     ...task.says,
     receipt,
   };
+}
+
+/** Some practice softwares show a patient's name and birth date, and no number. */
+export function showsPatientNumbers({ flags }: Engine): boolean {
+  return !["tracker", "maxident", "abeldent"].includes(flags.pms ?? "");
 }
 
 export function fullName({ firstName, lastName }: PracticePatient): string {

@@ -17,6 +17,12 @@ export interface EngineWishes {
     | "text_illegible"
     | "grid_not_found"
     | "schedule_too_narrow";
+  /** What is wrong with the pane of a record that is read. */
+  pane?: "another patient's" | "found by search";
+  /** A task's rows end with three that are none; a record also has a chart row and a perio row that were misread. */
+  brokenRows?: boolean;
+  /** Looking this name up finds a second patient. */
+  namesakeOf?: string;
   /** The work fails, for this reason and at this place. */
   fails?: { reason: string; at?: string };
   /** A line of standard error after the work, as a failure's cause is told. */

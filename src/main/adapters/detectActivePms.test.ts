@@ -32,6 +32,13 @@ it("doesn't look at the browsers when a program of its own was found first", asy
   expect(practice.scriptsRun()).toBe(0);
 });
 
+it("finds the first in the registry's order, with one look at the browsers for all that live there", async () => {
+  for (const name of ["AbelDent", "Tracker", "Denticon"] as const) practice.openSoftware(name);
+  expect([await detectActivePms(), practice.scriptsRun()]).toMatchObject([{ adapterId: "tracker" }, 1]);
+  practice.openSoftware("Medesync");
+  expect([await detectActivePms(), practice.scriptsRun()]).toMatchObject([{ adapterId: "medesync-cua" }, 2]);
+});
+
 it("remembers the hints for half a minute, also when there were none", async () => {
   vi.useFakeTimers();
   practice.openWindow({ title: "News", exe: "chrome.exe" });

@@ -6,13 +6,11 @@ import { AdapterRegistry, adapterRegistry } from "./registry.ts";
 vi.mock("electron", () => ({}));
 
 describe("the registry", () => {
-  it("begins with what needs no screen", () => {
-    expect(
-      adapterRegistry
-        .listDescriptors()
-        .map(({ id }) => id)
-        .slice(0, 2),
-    ).toEqual(["clipboard", "open-dental"]);
+  it("begins with what needs no screen, and ends with the catalogue", () => {
+    expect(adapterRegistry.listDescriptors().map(({ id }) => id)).toEqual([
+      ...["clipboard", "open-dental", "open-dental-cua", "dentrix-cua", "eaglesoft"],
+      ...["medesync-cua", "cleardent", "tracker", "maxident", "abeldent"],
+    ]);
     expect(() => adapterRegistry.get("dentrix")).toThrow("Unknown adapter id: dentrix");
   });
 

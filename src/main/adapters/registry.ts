@@ -2,6 +2,9 @@ import type { AdapterDescriptor, PMSAdapter } from "../../shared/adapter.ts";
 import { IPC } from "../../shared/channels/index.ts";
 import { broadcast } from "../webApp/broadcast.ts";
 import { ClipboardAdapter } from "./ClipboardAdapter.ts";
+import { MedesyncCUAAdapter } from "./catalogue/MedesyncCUAAdapter.ts";
+import { resolveUniversalAdapterIds } from "./catalogue/selection.ts";
+import { UniversalCUAAdapter } from "./catalogue/UniversalCUAAdapter.ts";
 import { OpenDentalAdapter } from "./openDental/OpenDentalAdapter.ts";
 import { DentrixCUAAdapter, EaglesoftCUAAdapter, OpenDentalCUAAdapter } from "./screen/ScreenAdapter.ts";
 
@@ -64,3 +67,8 @@ adapterRegistry.register(openDental);
 adapterRegistry.register(new OpenDentalCUAAdapter());
 adapterRegistry.register(new DentrixCUAAdapter());
 adapterRegistry.register(new EaglesoftCUAAdapter());
+adapterRegistry.register(new MedesyncCUAAdapter());
+const registered = new Set(adapterRegistry.listDescriptors().map(({ id }) => id));
+for (const row of resolveUniversalAdapterIds(process.env.CORVANE_UNIVERSAL_PMS_IDS, registered)) {
+  adapterRegistry.register(new UniversalCUAAdapter(row));
+}

@@ -1,6 +1,7 @@
-import { dayFromToday, VISITS } from "../../day.ts";
+import { PATIENTS } from "../../day.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
-import { fullName, runPatientTask, taskCall } from "../popularTask.ts";
+import { runPatientTask, taskCall } from "../popularTask.ts";
+import { DENTAL_ROWS, MISREAD_DENTAL_ROWS, paneOf, paneRows, proseRows } from "../recordRows.ts";
 
 export const call = taskCall({
   takes: [
@@ -15,24 +16,22 @@ export const call = taskCall({
   ],
 });
 
-/** Reads a record as rows of sections, in a form that belongs to no one practice software. */
+/** Reads who it is, then the record. Only Tracker shows the teeth in a form that can be read. */
 export default function readRecord(engine: Engine): Promise<CommandResult> {
+  const { pane, brokenRows } = engine.wishes;
   return runPatientTask(engine, "read_record", (patient) => {
-    const identity = {
-      section: "identity",
-      pane_name: fullName(patient),
-      phone: patient.phone,
-      dob: patient.dateOfBirth,
-    };
-    const encounters = VISITS.filter((visit) => visit.patient === patient.id).map(({ day, procedure }) => ({
-      section: "encounters",
-      date: dayFromToday(day),
-      text: procedure,
-    }));
+    const { identity, provenance } = paneRows(patient, engine.flags["appt-time"], pane === "found by search");
+    const other = pane === "another patient's" && PATIENTS.find(({ id }) => id !== patient.id);
+    const shown = { ...identity, ...(other && paneOf(other)) };
+    const teeth = engine.flags.pms === "tracker" ? [...DENTAL_ROWS, ...(brokenRows ? MISREAD_DENTAL_ROWS : [])] : [];
     return {
       steps: [
-        { title: "Read who it is", thought: "I'm reading the patient's pane.", rows: [identity] },
-        { title: "Read the visits", thought: "I'm going down the record.", rows: encounters },
+        { title: "Read who it is", thought: "I'm reading the patient's pane.", rows: [shown] },
+        {
+          title: "Read the visits",
+          thought: "I'm going down the record.",
+          rows: [...proseRows(patient), ...teeth, provenance],
+        },
       ],
       detail: "The record was read.",
     };

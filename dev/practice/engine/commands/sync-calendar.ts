@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { dayFromToday } from "../../day.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
-import { runTask, taskCall } from "../popularTask.ts";
+import { runTask, showsPatientNumbers, taskCall } from "../popularTask.ts";
 import { calendarRow, visitsBetween } from "../scheduleRows.ts";
 
 export const call = taskCall({ takes: ["date", "scope", "identity-only-time", "known-links", "budget-s"] });
@@ -16,7 +16,7 @@ export default function syncCalendar(engine: Engine): Promise<CommandResult> {
   const visits = day === "empty" ? [] : visitsBetween(seen, seen);
   const links: Record<string, string>[] = linksFile ? JSON.parse(readFileSync(linksFile, "utf8")) : [];
 
-  const identities = visits.map((visit) => {
+  const identities = (showsPatientNumbers(engine) ? visits : []).map((visit) => {
     const { appt_time, patient_name } = calendarRow(visit);
     const known = links.find((link) => link.appt_time === appt_time && link.patient_name === patient_name);
     const pms_patient_id = known?.pms_patient_id ?? String(visit.patient);

@@ -5,6 +5,7 @@ import { fleetEvents } from "./areas/learning/fleetEvents.ts";
 import { rules } from "./areas/learning/rules.ts";
 import { phoneCall } from "./areas/phoneCall.ts";
 import { recording } from "./areas/recording.ts";
+import { records } from "./areas/records.ts";
 import { roomListener } from "./areas/roomListener.ts";
 import { bundles } from "./areas/support/bundles.ts";
 import { failedRuns } from "./areas/support/failedRuns.ts";
@@ -26,6 +27,8 @@ if (tarnel) {
 
   showAreas({
     Today: [today],
+
+    Records: [records],
 
     Tasks: [popularTasks, routines, receipts],
 

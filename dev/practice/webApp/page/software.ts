@@ -10,13 +10,17 @@ export function chosenSoftware(): AdapterId {
   return choice.value as AdapterId;
 }
 
+export function chooseSoftware(adapterId: string): void {
+  choice.value = adapterId;
+}
+
 /** Without a database, the software that is worked on screen comes first. */
 export async function offerSoftware(): Promise<void> {
   const [adapters, login] = await Promise.all([
     tarnel.listAdapters(),
     askPractice<DatabaseLogin | null>("/practice/database"),
   ]);
-  const readable = adapters.filter(({ capabilities }) => capabilities.canReadPatients);
+  const readable = adapters.filter(({ capabilities }) => capabilities.canReadAppointments);
   const byDatabase = readable.filter(({ capabilities }) => capabilities.needsCredentials);
   const onScreen = readable.filter((adapter) => !byDatabase.includes(adapter));
   const options = (list: typeof readable, lane: string) =>

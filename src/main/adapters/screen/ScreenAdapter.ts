@@ -15,6 +15,7 @@ import {
   summarizePatientsFromCache,
 } from "../../engine/rows/rosterCache.ts";
 import { NotImplementedError } from "../NotImplementedError.ts";
+import { testEngineConnection } from "../testEngineConnection.ts";
 import { bookOnScreen, type ScreenBooking } from "./booking.ts";
 import { walkTodaysCharts } from "./chartWalk.ts";
 import { dentrix } from "./dentrix.ts";
@@ -66,14 +67,7 @@ class ScreenAdapter implements PMSAdapter {
   }
 
   async testConnection(): Promise<ConnectionTestResult> {
-    const start = performance.now();
-    const latencyMs = () => Math.round(performance.now() - start);
-    try {
-      const serverVersion = resolveCUAPython();
-      return { ok: true, latencyMs: latencyMs(), serverVersion };
-    } catch (error) {
-      return { ok: false, latencyMs: latencyMs(), error: messageOf(error) };
-    }
+    return testEngineConnection();
   }
 
   async listPatients(): Promise<Patient[]> {

@@ -8,7 +8,7 @@ import { changesInPms } from "../../../../dev/practice/engine/changes.ts";
 import { putSkill } from "../../../../dev/practice/engine/home.ts";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, letGo, wish } from "../../../../dev/practice/engine/wishes.ts";
-import type { OverlayState } from "../../../shared/overlayState.ts";
+import { painted } from "../../../../test/windowlessOverlay.ts";
 import type { PopularTaskDelta, PopularTaskId, PopularTaskTrace } from "../../../shared/popularTasks.ts";
 import { chartsTempDir } from "../../base/folders.ts";
 import { isPopularTaskInFlight } from "../../engine/gates/oneRun.ts";
@@ -28,8 +28,6 @@ import { peekFleetEvents } from "../../watchtower/fleetQueue.ts";
 import { JOURNAL_FILES, stagingRootDir } from "../../watchtower/journal/staging.ts";
 import { DentrixCUAAdapter, OpenDentalCUAAdapter } from "./ScreenAdapter.ts";
 
-const painted = vi.hoisted(() => [] as OverlayState[]);
-
 vi.mock("electron", () => ({
   app: { isPackaged: false, getAppPath: () => "/nowhere/tarnel", getVersion: () => "1.0.0" },
   BrowserWindow: { getAllWindows: () => [], getFocusedWindow: () => null },
@@ -41,28 +39,7 @@ vi.mock("electron", () => ({
 }));
 // The panes' seconds pass at once.
 vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
-// The overlay's own waits, without its window.
-vi.mock("../../overlay/openAutomationOverlay.ts", async () => {
-  const { currentOverlayGeneration, nextOverlayGeneration } = await import("../../overlay/current.ts");
-  const { awaitOverlayAnswer, awaitOverlayUserResponse } = await import("../../overlay/waits/answers.ts");
-  return {
-    openAutomationOverlay() {
-      const generation = nextOverlayGeneration();
-      const isOwner = () => generation === currentOverlayGeneration();
-      return {
-        window: { isDestroyed: () => false },
-        setState: (state: OverlayState) => painted.push(state),
-        endRun() {},
-        isOwner,
-        destroyIfOwner: isOwner,
-        supportsSettle: true,
-        waitForSettleVerdict: async () => ({ kind: "dismissed" }),
-        waitForUserResponse: (ms?: number) => awaitOverlayUserResponse(ms, generation).promise,
-        waitForAnswer: awaitOverlayAnswer.bind(null, generation),
-      };
-    },
-  };
-});
+vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/windowlessOverlay.ts"));
 
 const home = testEngine();
 const engineIs = (wishes: EngineWishes) => wish(home, { paceMs: 1, ...wishes });
@@ -125,7 +102,7 @@ describe("a popular task", { timeout: 60_000 }, () => {
     ["chart-write", { patient, plan: { items: [{ id: "a" }] }, allowWrite: true }, 1],
     ["open-patient", { patient }, undefined],
     ["read-chart", { patNum: 101 }, 8],
-    ["read-record", { patient, appointmentTime: "8:30" }, 3],
+    ["read-record", { patient, appointmentTime: "8:30" }, 6],
     ["identity-enrich", { patients: [patient, "Owen Whitford"] }, 2],
     ["run-skill", { skillTaskId: "read_record" }, 1],
     ["insurance-eligibility", { patient }, 2],

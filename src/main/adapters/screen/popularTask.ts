@@ -26,9 +26,12 @@ export async function runTaskOn(
     focusTitlePattern: pms.taskTitlePattern,
     ...(keepsSyncedSchedule && { unverifiedDayDetail: UNVERIFIED_DAY }),
   });
-  if (keepsSyncedSchedule && result.dateVerified === false) {
-    const days = `expected ${result.expectedDate ?? localDay()}, saw ${result.observedDateLabel ?? "?"}`;
-    log(pmsId, `sync-calendar rows rejected: CUA read an unverified day (${days})`);
-  }
+  if (keepsSyncedSchedule) logUnverifiedDay(pmsId, result);
   return result;
+}
+
+export function logUnverifiedDay(pmsId: string, { dateVerified, expectedDate, observedDateLabel }: PopularTaskResult) {
+  if (dateVerified !== false) return;
+  const days = `expected ${expectedDate ?? localDay()}, saw ${observedDateLabel ?? "?"}`;
+  log(pmsId, `sync-calendar rows rejected: CUA read an unverified day (${days})`);
 }

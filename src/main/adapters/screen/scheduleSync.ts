@@ -1,5 +1,6 @@
 // What a sync of today's schedule leaves in an adapter's memory, and what the next one is given of it.
 import type { PopularTaskResult } from "../../../shared/popularTasks.ts";
+import type { Appointment } from "../../../shared/schedule.ts";
 import { log } from "../../base/log.ts";
 import { mapCalendarRowsToAppointments } from "../../engine/rows/calendarAppointments.ts";
 import { freshAppointments, ROSTER_TTL_MS, type RosterCache } from "../../engine/rows/rosterCache.ts";
@@ -24,17 +25,27 @@ export function withKnownLinks(pmsId: string, params: TaskParams, roster: Roster
   return { ...params, knownLinks };
 }
 
-/** The patients stay as they are, and as old. A sync that didn't get through never takes the place of a fuller list. */
+/** The day's new list; null where the old one stays. A sync that didn't get through never replaces a fuller list. */
+export function appointmentsAfterSync(
+  prior: Appointment[],
+  { success, partial, cancelled, dateVerified, rows = [] }: PopularTaskResult,
+  day: string,
+): Appointment[] | null {
+  if (dateVerified === false || (!success && rows.length === 0)) return null;
+  const appointments = mapCalendarRowsToAppointments(rows, day);
+  const isWhole = success && !partial && !cancelled;
+  return isWhole || appointments.length >= prior.length ? appointments : null;
+}
+
+/** The patients stay as they are, and as old. */
 export function rosterAfterSync(
   pmsId: string,
   prior: RosterCache | null,
-  { success, partial, cancelled, dateVerified, rows = [] }: PopularTaskResult,
+  result: PopularTaskResult,
   day: string,
 ): RosterCache | null {
-  if (dateVerified === false || (!success && rows.length === 0)) return prior;
-  const appointments = mapCalendarRowsToAppointments(rows, day);
-  const isWhole = success && !partial && !cancelled;
-  if (!isWhole && (freshAppointments(prior, ROSTER_TTL_MS)?.length ?? 0) > appointments.length) return prior;
+  const appointments = appointmentsAfterSync(freshAppointments(prior, ROSTER_TTL_MS) ?? [], result, day);
+  if (!appointments) return prior;
   const linked = appointments.filter(({ patientExternalId }) => patientExternalId).length;
   log(pmsId, `sync-calendar cached ${appointments.length} appointments (${linked} identity-linked)`);
   return { patients: [], patientsAtMs: 0, ...prior, appointments, observedDate: day, fetchedAtMs: Date.now() };

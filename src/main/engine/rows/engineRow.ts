@@ -9,8 +9,15 @@ export async function readEngineRows(path: string): Promise<EngineRow[]> {
 }
 
 export function parseEngineRows(text: string): EngineRow[] {
-  const lines = text.split("\n");
-  return lines.map((line) => parseJson(line.trim())).filter(isEngineRow);
+  return parseJsonLines(text).filter(isEngineRow);
+}
+
+/** One value for each line that isn't blank; undefined where it is no JSON. */
+export function parseJsonLines(text: string): unknown[] {
+  return text
+    .split("\n")
+    .flatMap((line) => line.trim() || [])
+    .map(parseJson);
 }
 
 export function parseJson(text: string): unknown {

@@ -20,6 +20,8 @@ export interface PopularTaskRunConfig extends PopularTaskOptions {
   mockTitlePattern: string;
   focusTitlePattern: string;
   focusHwnd?: WindowHandle | null;
+  /** Chooses the window and brings it forward, once the run has its turn. The run rejects as this does. */
+  anchor?(): Promise<WindowHandle | null>;
   /** Given by an adapter that has looked for itself. */
   availability?: PmsAvailability;
   availabilityNoneMessage?: string;

@@ -21,6 +21,9 @@ import { taskTimeoutMs } from "./taskKinds.ts";
 import { runWindowWatchdog } from "./watchdog.ts";
 import type { WindowTrace } from "./windowTrace.ts";
 
+/** A journal's last lines are not worth holding the program up for more. */
+const TRACE_JSONL_MAX_BYTES = 8 * 1024 * 1024;
+
 export interface EngineEnd {
   /** What the engine left; nothing when its time ran out. */
   output: CuaRunResult | null;
@@ -138,7 +141,7 @@ function journalOptions(run: TaskRun, windowTrace: WindowTrace): CuaRunOptions {
       const { success, partial } = parseLastJsonObject(stdout) ?? {};
       const lines = trace.postRunLines({
         ...end,
-        rows: run.files.rows ? parseJsonlRows(run.files.rows) : [],
+        rows: run.files.rows ? parseJsonlRows(taskId, run.files.rows, TRACE_JSONL_MAX_BYTES) : [],
         ...(typeof success === "boolean" && { success }),
         ...(typeof partial === "boolean" && { partial }),
       });

@@ -46,12 +46,12 @@ function findPms(cfg: PopularTaskRunConfig): PmsAvailability {
 }
 
 async function runOnScreen(run: TaskRun, availability: PmsAvailability): Promise<PopularTaskResult> {
-  const { taskId, exeNameWithoutExt, focusTitlePattern, focusHwnd } = run.cfg;
+  const { taskId, exeNameWithoutExt, focusTitlePattern, focusHwnd, anchor } = run.cfg;
   const trace = startWindowTrace(focusHwnd, run.cfg.trace?.preSpawnLines);
   trace.note("t0 run-entry");
   try {
     return await withPmsScreen(
-      { exeNameWithoutExt, focusTitlePattern, focusHwnd },
+      { exeNameWithoutExt, focusTitlePattern, focusHwnd, anchor },
       {
         pauseLabel: `popular:${taskId}`,
         echoTag: `cua-${taskId}`,

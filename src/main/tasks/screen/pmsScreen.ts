@@ -26,6 +26,8 @@ export interface PmsWindow {
   focusTitlePattern: string;
   /** The window itself, where the caller knows it; the title serves when it has gone. */
   focusHwnd?: WindowHandle | null;
+  /** Finds that window in the caller's own way, when nobody else has the screen and before the overlay opens. */
+  anchor?(): Promise<WindowHandle | null>;
   /** Pressed once the window is in front. */
   accelerator?: string | null;
   /** How long the window gets to come forward by itself before it is asked for. */
@@ -96,7 +98,8 @@ export async function withPmsScreen<T>(
   const mouse = new MouseTurn({ stop: options.stop, whileWaiting: hearEscWhileWaiting });
   try {
     await mouse.take();
-    return await lendScreen(pms, options, mouse, work);
+    const anchored = pms.anchor ? { ...pms, focusHwnd: await pms.anchor() } : pms;
+    return await lendScreen(anchored, options, mouse, work);
   } finally {
     mouse.free();
   }

@@ -1,11 +1,14 @@
 // The rows that a read run left, as its caller gets them.
-import { readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import type { PopularTaskId } from "../../../../shared/popularTasks.ts";
 import { log } from "../../../base/log.ts";
-import { type EngineRow, parseEngineRows } from "../../../engine/rows/engineRow.ts";
+import { type EngineRow, isEngineRow, parseJsonLines } from "../../../engine/rows/engineRow.ts";
 import { describeJoin, joinCalendarSidecarRows } from "../../../engine/rows/identityRows.ts";
 import { normalizeCuaLedgerRows } from "../../../engine/rows/ledgerRows.ts";
 import { LEDGER_TASKS, SCHEDULE_GRID_TASKS } from "../taskKinds.ts";
+
+/** The callers of these tell the person how many rows could not be read. */
+const COUNTS_BROKEN_ROWS = new Set<PopularTaskId>(["read-record", "identity-enrich"]);
 
 /** The engine's own count holds as long as none of its rows was taken out. */
 export function readTaskRows(
@@ -13,15 +16,18 @@ export function readTaskRows(
   path: string,
   engineCount?: number,
 ): { rows: EngineRow[]; rowCount: number } {
-  const written = parseJsonlRows(path);
+  const written = parseJsonlRows(taskId, path);
   const rows = tidyRows(taskId, written);
   return { rows, rowCount: rows.length === written.length ? (engineCount ?? rows.length) : rows.length };
 }
 
-/** None when the engine never came to write any. */
-export function parseJsonlRows(path: string): EngineRow[] {
+/** None when the engine never came to write any. A broken line is left out, or stands as an empty row to be counted. */
+export function parseJsonlRows(taskId: PopularTaskId, path: string, maxBytes = Number.POSITIVE_INFINITY): EngineRow[] {
   try {
-    return parseEngineRows(readFileSync(path, "utf8"));
+    const lines = statSync(path).size > maxBytes ? [] : parseJsonLines(readFileSync(path, "utf8"));
+    return COUNTS_BROKEN_ROWS.has(taskId)
+      ? lines.map((line) => (isEngineRow(line) ? line : {}))
+      : lines.filter(isEngineRow);
   } catch {
     return [];
   }

@@ -1,0 +1,72 @@
+// Where a described practice software is on the desktop, and which of its windows a task begins in.
+import type { SyncFacet } from "../../../shared/syncManifest.ts";
+import { log } from "../../base/log.ts";
+import { detectBrowserWindow } from "../../engine/handOff/browserTabs.ts";
+import { clearRunStartNote } from "../../engine/handOff/cede.ts";
+import { type FocusResult, resolveNativeFocusWindow } from "../../engine/handOff/focus.ts";
+import { type PmsAvailability, probeNativeWindowTitled } from "../../engine/handOff/presence.ts";
+import type { WindowHandle } from "../../platform/contract.ts";
+import type { PopularTaskRunConfig } from "../../tasks/popular/config.ts";
+import type { UniversalPmsDescriptor } from "./descriptors.ts";
+
+type Whereabouts = { availability: PmsAvailability } & Pick<
+  PopularTaskRunConfig,
+  "availabilityNoneMessage" | "focusHwnd" | "anchor" | "windowWatchdog"
+>;
+
+/** Only looks. No window is touched before the runner has given the task its turn. */
+export async function locatePms(pms: UniversalPmsDescriptor, facet?: SyncFacet): Promise<Whereabouts> {
+  return pms.targetKind === "web" ? locateTab(pms) : locateProgram(pms, facet);
+}
+
+async function locateTab(pms: UniversalPmsDescriptor): Promise<Whereabouts> {
+  const { displayName: name, windowTitlePattern, urlHostPattern = "" } = pms;
+  const { availability, hwnd } = await detectBrowserWindow(windowTitlePattern, urlHostPattern);
+  const availabilityNoneMessage = `No ${name} tab found — open ${name} in your browser and try again.`;
+  return { availability, focusHwnd: hwnd, availabilityNoneMessage };
+}
+
+function locateProgram(pms: UniversalPmsDescriptor, facet?: SyncFacet): Whereabouts {
+  const { displayName: name } = pms;
+  const suite = { exeNamesWithoutExt: suiteNames(pms), titlePattern: pms.windowTitlePattern };
+  const own = facet && pms.focusOverrides?.[facet];
+  const required = own && { exeNamesWithoutExt: own.exeNamesWithoutExt, titlePattern: own.titlePattern ?? "." };
+  const availability = probeNativeWindowTitled(suite.exeNamesWithoutExt, suite.titlePattern, required);
+  const label = own?.windowLabel;
+  return {
+    availability,
+    anchor: () => anchorOn(pms, facet),
+    windowWatchdog: { kind: "native", ...(required && availability === "real" ? required : suite) },
+    ...(label && {
+      availabilityNoneMessage: `${name}'s ${label} window isn't open — this task reads it. Open ${label} in ${name} and try again.`,
+    }),
+  };
+}
+
+async function anchorOn(pms: UniversalPmsDescriptor, facet?: SyncFacet): Promise<WindowHandle | null> {
+  const { hwnd, hung } = await focusFirstWindow(pms, facet);
+  if (!hung) return hwnd;
+  // The hand-over would have taken the note, and there will be none.
+  clearRunStartNote();
+  throw new Error(
+    `${pms.displayName} is not responding on this computer. Close it from Task Manager (End Task), reopen it, then try again.`,
+  );
+}
+
+async function focusFirstWindow(pms: UniversalPmsDescriptor, facet?: SyncFacet): Promise<FocusResult> {
+  const gentle = pms.gentleFocus;
+  const own = facet && pms.focusOverrides?.[facet];
+  const override = own ?? pms.defaultFocusOverride;
+  if (override) {
+    const { exeNamesWithoutExt, titlePattern = null, windowLabel = "default" } = override;
+    const requireTitle = !own && titlePattern !== null;
+    const focused = await resolveNativeFocusWindow(exeNamesWithoutExt, titlePattern, { gentle, requireTitle });
+    if (focused.hwnd || !requireTitle) return focused;
+    log("cua", `no ${windowLabel} window on this computer — anchoring on the suite window as before`);
+  }
+  return resolveNativeFocusWindow(suiteNames(pms), pms.windowTitlePattern, { gentle });
+}
+
+function suiteNames({ exeNameWithoutExt, exeAliasesWithoutExt = [] }: UniversalPmsDescriptor): string[] {
+  return [exeNameWithoutExt, ...exeAliasesWithoutExt];
+}
