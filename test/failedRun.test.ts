@@ -47,14 +47,16 @@ function expectToHold(program: Program, sealed: Buffer, evidence: { name: string
   for (const { name, bytes } of evidence) expect(opened.get(name)?.equals(bytes), name).toBe(true);
 }
 
-test("a failed walk reaches the maker, and the person can offer to teach it", async () => {
+test("a failed walk reaches the maker, and the person is asked about the step that its notice names", async () => {
   await using program = await startProgram();
   const page = await beginWalk(program, {}, "The next run fails");
   const overlay = await program.page("overlay");
   await overlay.getByText("The failure details were sent to support automatically.").waitFor();
   await keepScreenPicture(program, "failed-run-1-pane", overlay);
   await overlay.locator("#teach").click();
-  await page.getByText("Somebody wants to teach import-todays-charts").waitFor();
+  await overlay.getByText("Chart sync stopped at step 2.").waitFor();
+  await overlay.getByRole("button", { name: "Never mind" }).click();
+  await overlay.getByRole("button", { name: "Dismiss" }).click();
 
   const [incident, piece, notice, ...later] = await told(page);
   expect(incident).toMatchObject({ error_code: "contract_fail", run_id: piece?.runId, bundle_id: piece?.fileName });
@@ -65,7 +67,7 @@ test("a failed walk reaches the maker, and the person can offer to teach it", as
     failure: { code: "anchor_not_found", step: 2 },
     lane: { mode: "replay" },
   });
-  expect(later).toEqual([{ ...notice, userRequestedTeach: true }]);
+  expect(later).toEqual([]);
 
   await program.until("the overlay to close", async () => (await program.desk()).windows.length === 1);
   await openArea(page, "Support");

@@ -26,5 +26,8 @@ export async function everythingIsBack(program: Program): Promise<void> {
     const { windows } = await program.desk();
     return windows.length === 1 && windows[0]?.visible;
   });
-  expect(readdirSync(join(program.home, "temp", "corvane-od-charts"))).toEqual([]);
+  // A verdict may still be on its way to the engine.
+  await expect
+    .poll(() => readdirSync(join(program.home, "temp", "corvane-od-charts")), { timeout: 15_000 })
+    .toEqual([]);
 }

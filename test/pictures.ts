@@ -8,7 +8,8 @@ const pictures = join(import.meta.dirname, "../build/pictures");
 /** Keeps what the person sees once the page that has just changed has come to rest. */
 export async function keepScreenPicture(program: Program, name: string, page: Page): Promise<void> {
   await page.evaluate(() => {
-    const moving = document.getAnimations().filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity);
+    // A spinner or a countdown goes on for longer.
+    const moving = document.getAnimations().filter(({ effect }) => Number(effect?.getComputedTiming().endTime) < 3000);
     return Promise.allSettled(moving.map(({ finished }) => finished));
   });
   mkdirSync(pictures, { recursive: true });

@@ -174,6 +174,21 @@ function holdsContent(value: unknown, depth: number): boolean {
   return Object.values(value).some((inner) => holdsContent(inner, depth + 1));
 }
 
+/** Stands for a chart of which nothing could be read from the screen. */
+export function unreadChart(patientExternalId: string, why: string): DentalChartRead {
+  return {
+    patientExternalId,
+    surface: "cua-user-query",
+    fetchedAt: new Date().toISOString(),
+    procedures: [],
+    toothInitials: [],
+    perioExams: [],
+    available: { procedures: false, toothInitials: false, perio: false, procNotes: false },
+    partial: true,
+    partialNote: why,
+  };
+}
+
 interface ChartOwner {
   adapterFamily: string;
   displayName?: string;

@@ -91,7 +91,7 @@ export function scheduleSidecarPath(jsonlPath: string): string {
   return `${jsonlPath}.schedule.json`;
 }
 
-function focusArgs(hwnd: string | undefined): string[] {
+export function focusArgs(hwnd: string | null | undefined): string[] {
   return hwnd ? ["--focus-hwnd", hwnd] : [];
 }
 

@@ -1,5 +1,5 @@
 import type { PMSAdapter } from "../../shared/adapter.ts";
-import type { DentalChartRead, RecordRead } from "../../shared/record.ts";
+import { type RecordRead, unreadChart } from "../../shared/record.ts";
 import { bookAppointment } from "../adapters/bookAppointment.ts";
 import { detectActivePms } from "../adapters/detectActivePms.ts";
 import { nothingCharted } from "../adapters/openDental/charting/pushOdontogram.ts";
@@ -68,7 +68,9 @@ export function handleAdapterRequests(): void {
       },
 
     LIST_ALL_NOTES: (sent) => adapterOf(sent).listAllNotes?.() ?? [],
-    GET_PATIENT_CHART: (sent) => adapterOf(sent).getPatientChart?.(sent.patientId) ?? noChart(sent),
+    GET_PATIENT_CHART: (sent) =>
+      adapterOf(sent).getPatientChart?.(sent.patientId) ??
+      unreadChart(sent.patientId, `${sent.adapterId} does not support chart reads.`),
     GET_PATIENT_RECORD: (sent) => {
       const { attended, appointment, patientId } = sent;
       const options = attended ? { attended, ...(appointment && { appointment }) } : undefined;
@@ -132,20 +134,6 @@ const WRITE_ON_SCREEN =
 
 async function mustGoOnScreen(adapter: PMSAdapter): Promise<boolean> {
   return adapter === openDental && !(await isDirectDbReady());
-}
-
-function noChart({ adapterId, patientId }: { adapterId: string; patientId: string }): DentalChartRead {
-  return {
-    patientExternalId: patientId,
-    surface: "cua-user-query",
-    fetchedAt: new Date().toISOString(),
-    procedures: [],
-    toothInitials: [],
-    perioExams: [],
-    available: { procedures: false, toothInitials: false, perio: false, procNotes: false },
-    partial: true,
-    partialNote: `${adapterId} does not support chart reads.`,
-  };
 }
 
 function noRecord({ adapterId }: { adapterId: string }): RecordRead {

@@ -5,9 +5,9 @@ import type { CommandResult, Engine } from "../Engine.ts";
 const HOURS = ["08:00", "09:00", "10:00", "11:00", "13:00", "14:00", "15:00", "16:00"];
 
 export const call: Call = {
-  needs: ["pms", "pms-version"],
+  needs: ["pms", "pms-version", "duration"],
   takes: ["on-date", "days-ahead", "focus-hwnd"],
-  switches: ["real"],
+  switches: ["real", "fast-grid-only"],
   onScreen: true,
 };
 

@@ -9,6 +9,7 @@ import { records } from "./areas/records.ts";
 import { roomListener } from "./areas/roomListener.ts";
 import { bundles } from "./areas/support/bundles.ts";
 import { failedRuns } from "./areas/support/failedRuns.ts";
+import { lookUps } from "./areas/tasks/lookUps.ts";
 import { popularTasks } from "./areas/tasks/popularTasks.ts";
 import { receipts } from "./areas/tasks/receipts.ts";
 import { routines } from "./areas/tasks/routines.ts";
@@ -30,7 +31,7 @@ if (tarnel) {
 
     Records: [records],
 
-    Tasks: [popularTasks, routines, receipts],
+    Tasks: [popularTasks, routines, lookUps, receipts],
 
     Visit: [roomListener, recording, phoneCall],
 

@@ -1,29 +1,42 @@
-import type { AdapterDescriptor, ConnectionTestResult, PMSAdapter } from "../../../shared/adapter.ts";
-import type { Patient, PatientSummary, PatientsSummary } from "../../../shared/patients.ts";
+import type {
+  AdapterDescriptor,
+  AvailabilityOptions,
+  ConnectionTestResult,
+  PMSAdapter,
+} from "../../../shared/adapter.ts";
+import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../../../shared/patients.ts";
 import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/popularTasks.ts";
-import type { Appointment, BookingResult } from "../../../shared/schedule.ts";
+import type { DentalChartRead, RecordRead } from "../../../shared/record.ts";
+import type { Appointment, AvailabilityResult, BookingResult } from "../../../shared/schedule.ts";
 import type { PushNoteResult } from "../../../shared/writes.ts";
 import { localDay } from "../../base/localDay.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { probePMSAvailability } from "../../engine/handOff/presence.ts";
 import { resolveCUAPython } from "../../engine/process/runtime.ts";
 import {
+  findPatientInCache,
   freshAppointments,
   freshPatients,
   ROSTER_TTL_MS,
   type RosterCache,
   summarizePatientsFromCache,
 } from "../../engine/rows/rosterCache.ts";
+import type { ChartOdontogramResult } from "../../engine/workflows.ts";
 import { NotImplementedError } from "../NotImplementedError.ts";
+import type { OdontogramWritePlan } from "../openDental/charting/plan/writePlan.ts";
 import { testEngineConnection } from "../testEngineConnection.ts";
-import { bookOnScreen, type ScreenBooking } from "./booking.ts";
 import { walkTodaysCharts } from "./chartWalk.ts";
 import { dentrix } from "./dentrix.ts";
 import { eaglesoft } from "./eaglesoft.ts";
 import { openDental } from "./openDental.ts";
+import { type ChartSource, readChartOnScreen, readRecordOnScreen } from "./patientChart.ts";
 import { runTaskOn } from "./popularTask.ts";
 import { rosterAfterSync, targetsToday, withKnownLinks } from "./scheduleSync.ts";
 import type { ScreenPms } from "./screenPms.ts";
+import { readAvailabilityOnScreen } from "./singleStep/availability.ts";
+import { bookOnScreen, type ScreenBooking } from "./singleStep/booking.ts";
+import { chartOnScreen } from "./singleStep/charting.ts";
+import { readRecallsOnScreen } from "./singleStep/recall.ts";
 
 type ImportListener = Parameters<NonNullable<PMSAdapter["setPatientsImportedNotifier"]>>[0];
 
@@ -127,6 +140,11 @@ class ScreenAdapter implements PMSAdapter {
     return result;
   }
 
+  /** Never starts a walk. */
+  protected rememberedPatient(externalId: string): Patient | null {
+    return findPatientInCache(this.#roster, ROSTER_TTL_MS, externalId);
+  }
+
   /** Whoever looks somebody up makes do with what a stopped walk has read: the person wanted the screen back. */
   async #knownPatients(): Promise<Patient[]> {
     return freshPatients(this.#roster, ROSTER_TTL_MS) ?? this.#readPatients();
@@ -164,12 +182,37 @@ class ScreenAdapter implements PMSAdapter {
 }
 
 export class OpenDentalCUAAdapter extends ScreenAdapter {
+  readonly #charts: ChartSource = {
+    runReadChart: (params) => this.runCuaPopularTask("read-chart", params),
+    knownPatient: (patNum) => this.rememberedPatient(patNum),
+  };
+
   constructor() {
     super(openDental);
   }
 
   bookAppointment(booking: ScreenBooking): Promise<BookingResult> {
     return bookOnScreen(this.pms, booking);
+  }
+
+  readAvailability(options: AvailabilityOptions): Promise<AvailabilityResult> {
+    return readAvailabilityOnScreen(this.pms, options);
+  }
+
+  chartOdontogramOnScreen(plan: OdontogramWritePlan): Promise<ChartOdontogramResult> {
+    return chartOnScreen(this.pms, plan);
+  }
+
+  getTendwellRiskRows(): Promise<TendwellRiskRows> {
+    return readRecallsOnScreen(this.pms);
+  }
+
+  getPatientChart(patientExternalId: string): Promise<DentalChartRead> {
+    return readChartOnScreen(this.#charts, patientExternalId);
+  }
+
+  getPatientRecord(patientExternalId: string): Promise<RecordRead> {
+    return readRecordOnScreen(this.#charts, patientExternalId);
   }
 }
 

@@ -12,6 +12,7 @@ import { log } from "../../base/log.ts";
 import { inflightChildCount, killAllInflightChildren } from "../../engine/process/children.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
+import type { OdontogramWritePlan } from "../openDental/charting/plan/writePlan.ts";
 import { DentrixCUAAdapter, EaglesoftCUAAdapter, OpenDentalCUAAdapter } from "./ScreenAdapter.ts";
 
 /** The overlay as its owners see it: what was painted, and a person who answers. */
@@ -318,5 +319,78 @@ describe("a booking on screen", () => {
     expect(painted().at(-1)).toMatchObject({ headline: "Couldn't complete the booking", detail: "10:00 is taken" });
     overlay.answer("dismiss");
     await vi.waitFor(() => expect(overlay.open).toBe(false));
+  });
+});
+
+describe("open times, read from the screen", () => {
+  it.each([
+    [{}, "for today", [0]],
+    [{ daysAhead: 2 }, "for the next 2 days", [0, 1, 2]],
+    [{ onDate: dayFromToday(3), daysAhead: 7 }, `for ${dayFromToday(3)}`, [3]],
+  ])("are those of the days asked for: %j", async (wanted, words, days) => {
+    const { slots } = await adapter.readAvailability(wanted);
+    expect([...new Set(slots.map(({ date }) => date))]).toEqual(days.map(dayFromToday));
+    expect((painted()[0] as RunningState).steps[0]?.title).toBe(`Reading open availability ${words}`);
+    expect(painted().at(-1)).toMatchObject({ kind: "success", detail: `${slots.length} open slots ${words}.` });
+  });
+
+  it("are only those that have a time", async () => {
+    const slots = [null, "9:00", { time: " " }, { time: 9 }, { time: " 9:00 ", providerName: "", providerId: 4 }];
+    engineIs({ addsToResult: { slots, mode: 1 } });
+    const { detail: _, ...read } = await adapter.readAvailability({});
+    expect(read).toEqual({ success: true, slots: [{ time: "9:00" }] });
+    expect(painted().at(-1)).toMatchObject({ detail: "1 open slot for today." });
+  });
+
+  it("are not read by an engine that says nothing, nor without the practice software", async () => {
+    engineIs({ trouble: "ends without a result" });
+    expect(await adapter.readAvailability({})).toMatchObject({ success: false, slots: [] });
+    expect(painted().at(-1)).toMatchObject({ kind: "error", headline: "Couldn't read the schedule", canRetry: false });
+    overlay.answer("dismiss");
+    practice.closeSoftware("Open Dental");
+    expect((await adapter.readAvailability({})).detail).toContain("couldn't be started automatically");
+    await vi.waitFor(() => expect(overlay.open).toBe(false));
+  });
+});
+
+describe("findings, charted on screen", () => {
+  const plan = { patNum: "101", items: [{ id: "26-crown" }, { id: "36-filling" }] } as OdontogramWritePlan;
+
+  it("stand in the chart", async () => {
+    expect(await adapter.chartOdontogramOnScreen(plan)).toMatchObject({ success: true, attempted: 2, completed: 2 });
+    expect(changesInPms().slice(-2)).toMatchObject(plan.items);
+    expect((painted()[0] as RunningState).steps[0]?.title).toBe("Charting 2 findings into Open Dental");
+    expect(painted().at(-1)).toMatchObject({ detail: "2 of 2 items written on-screen; verifying…" });
+  });
+
+  it("may have been begun when the agent fails, so the pane doesn't say that nothing was changed", async () => {
+    engineIs({ fails: { reason: "[writer] retries=3" } });
+    expect(await adapter.chartOdontogramOnScreen(plan)).toMatchObject({ completed: 0, error: "[writer] retries=3" });
+    expect(painted().at(-1)).toMatchObject({ kind: "error", detail: expect.stringMatching(/stopped safely\.$/) });
+    overlay.answer("dismiss");
+    await vi.waitFor(() => expect(overlay.open).toBe(false));
+  });
+
+  it("leave no plan behind when the engine dies", async () => {
+    engineIs({ trouble: "crashes at once" });
+    await expect(adapter.chartOdontogramOnScreen(plan)).rejects.toMatchObject({ name: "CUAFailureError" });
+  });
+});
+
+describe("the recall list, read from the screen", () => {
+  it("says when it goes on below, and keeps the engine's lines out of the log", async () => {
+    engineIs({ partial: true });
+    const scan = await adapter.getTendwellRiskRows();
+    expect(scan).toMatchObject({ capped: true, totalActivePatients: 3, recallDataAvailable: true });
+    expect(scan.rows[0]).toMatchObject({ firstName: "Amélie", recall: { dueDate: dayFromToday(-60) } });
+    expect(painted().at(-1)).toMatchObject({ headline: "Tendwell scan read the first screen", incomplete: true });
+    expect(JSON.stringify(vi.mocked(log).mock.calls)).not.toContain("[recall]");
+  });
+
+  it("tells of a failure in its answer alone", async () => {
+    engineIs({ fails: { reason: "no such list" } });
+    const error = expect.stringMatching(/^Tendwell recall read failed \(exit 1\): .*no such list/s);
+    expect(await adapter.getTendwellRiskRows()).toMatchObject({ rows: [], recallDataAvailable: false, error });
+    expect(painted().at(-1)?.kind).toBe("running");
   });
 });

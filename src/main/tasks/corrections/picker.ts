@@ -118,6 +118,7 @@ async function save(run: PickInput, fieldKey: string, text: string, { paint }: P
       kind: "success",
       headline: `Saved as your version of ${correction.job.label}.`,
       detail: "I haven't tried it yet — run it once while you watch and I'll start using it.",
+      incomplete: true,
     });
   } else {
     paint({ kind: "success", headline: SAVED_HEADLINE });
@@ -138,7 +139,8 @@ async function handOverToTeach(run: PickInput, { paint }: Panes, noticeRunId: st
   }
   // Without an id the newest notice would go out, whichever run it is about.
   const sent = noticeRunId !== "" && rebroadcastLastCuaRunFailureWithTeach({ runId: noticeRunId });
-  paint({ kind: "success", headline: sent ? TEACH_HANDOFF_HEADLINE : TEACH_HANDOFF_FAILED_HEADLINE, ...laneOf(run) });
+  const headline = sent ? TEACH_HANDOFF_HEADLINE : TEACH_HANDOFF_FAILED_HEADLINE;
+  paint({ kind: "success", headline, incomplete: true, ...laneOf(run) });
   await sleep(SETTLE_SAVED_LINGER_MS);
   return "done";
 }

@@ -74,8 +74,8 @@ export type ScreenEngineOptions = Pick<CuaRunOptions, "stop"> &
 interface ScreenWork {
   /** Names the run's pause file. */
   pauseLabel: string;
-  /** Before the engine's lines in the log. */
-  echoTag: string;
+  /** Before the engine's lines in the log; null keeps them out of it. */
+  echoTag: string | null;
   availability: PmsAvailability;
   /** Stops this work alone, wherever it has come to. */
   stop?: AbortSignal;
@@ -161,7 +161,7 @@ async function lendScreen<T>(
         onChildSpawned: pause.attachChild,
         onStderrLine(line) {
           if (!line.trim()) return;
-          log(echoTag, line);
+          if (echoTag) log(echoTag, line);
           if (line.includes("[input-flight-start]")) steps.noteEngineInput(true);
           else if (line.includes("[input-flight-end]")) steps.noteEngineInput(false);
           else read(line);

@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
 import { IPC } from "../../../shared/channels/index.ts";
+import { coerceLane } from "../../../shared/lane.ts";
 import { nextOverlayGeneration } from "../../overlay/current.ts";
 import { presses } from "../../overlay/waits/presses.ts";
 import { readEntry } from "../../preferences/ledgers/adjustments.ts";
@@ -7,7 +8,7 @@ import { listPrefs, savePref } from "../../preferences/store.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { answer, finishedNote, painted, useTestClinic } from "../corrections/testOverlay.ts";
-import { recordRunVerdict } from "./recordVerdict.ts";
+import { type RecordRunStats, recordRunVerdict } from "./recordVerdict.ts";
 import { runSettleFlow, type SettleInput } from "./settleFlow.ts";
 
 vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
@@ -55,6 +56,14 @@ describe("a settle card", () => {
     await Promise.all([settled, vi.advanceTimersByTimeAsync(2000)]);
     expect(headlines()).toEqual(["Note added to the chart", "Thanks — that run is on the record"]);
     expect(recordRunVerdict).toHaveBeenCalledWith(expect.objectContaining({ clean: true, humanConfirmed: true }));
+  });
+
+  it("that is approved says how far the skill has come", async () => {
+    vi.mocked(recordRunVerdict).mockResolvedValueOnce({ trust: "live-verified" } as RecordRunStats);
+    const settled = settle({ lane: coerceLane({ mode: "replay", skill_trust: "doc-draft" }) });
+    presses.emit("verdict", "approved");
+    await settled;
+    expect(painted.at(-1)).toMatchObject({ detail: "Moved up — now Proven live" });
   });
 
   it.each([

@@ -4,6 +4,7 @@ import { cuaVerdictTimedOutPayloadSchema } from "../../../shared/channels/automa
 import { IPC } from "../../../shared/channels/index.ts";
 import { makeFailure } from "../../../shared/failure.ts";
 import type { RiskClass } from "../../../shared/lane.ts";
+import type { SuccessState } from "../../../shared/overlayState.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { withTimeout } from "../../base/timing.ts";
 import {
@@ -85,19 +86,23 @@ async function askForVerdict(run: SettleInput, { paint }: Panes) {
 }
 
 async function approve(run: SettleInput, { paint }: Panes): Promise<void> {
-  const say = (headline: string, detail?: string) => paint({ kind: "success", headline, detail, ...laneOf(run) });
+  const say = (pane: Omit<SuccessState, "kind">) => paint({ kind: "success", ...pane, ...laneOf(run) });
   if (run.checking) {
     if (!usedCorrection(run)) {
-      say("That run didn't use your version.", "I've left it saved but not in use — try it once more while you watch.");
+      say({
+        headline: "That run didn't use your version.",
+        detail: "I've left it saved but not in use — try it once more while you watch.",
+        incomplete: true,
+      });
       return sleep(SETTLE_SAVED_LINGER_MS);
     }
     promote(run.checking);
   }
-  say(APPROVED_HEADLINE);
+  say({ headline: APPROVED_HEADLINE });
   const thanksRead = sleep(SETTLE_ACK_LINGER_MS);
   const stats = await withTimeout(record(run, true), LADDER_STATS_WAIT_MS, "no statistics").catch(() => null);
   const line = ladderProgressCopy(stats, { trustBefore: run.lane?.skill_trust, riskClassHint: run.riskClass });
-  await (line && say(APPROVED_HEADLINE, line) ? sleep(SETTLE_LADDER_LINGER_MS) : thanksRead);
+  await (line && say({ headline: APPROVED_HEADLINE, detail: line }) ? sleep(SETTLE_LADDER_LINGER_MS) : thanksRead);
 }
 
 /** A run that did without the correction says nothing about it, however well it went. */

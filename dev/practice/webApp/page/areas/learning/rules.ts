@@ -1,8 +1,9 @@
 import { byId } from "../../../../../../src/pages/shared/page.ts";
+import type { PrefComposeRequest } from "../../../../../../src/shared/channels/automation.ts";
 import type { AgentPreference, PrefStoreResult } from "../../../../../../src/shared/channels/preferences.ts";
 import { CORE_JOBS } from "../../../../../../src/shared/coreJobs.ts";
 import type { Area } from "../../Area.ts";
-import { button, element, onSubmit, row, say, sayingFailure, tarnel } from "../../parts.ts";
+import { button, element, note, onSubmit, row, say, sayingFailure, tarnel } from "../../parts.ts";
 
 const SOFTWARE: Record<string, string> = { opendental: "Open Dental", dentrix: "Dentrix", eaglesoft: "Eaglesoft" };
 const STATES = { active: "In use", trial: "On trial", disabled: "Off", deleted: "Deleted" };
@@ -51,6 +52,16 @@ export function rules(area: Area): void {
   clinic().addEventListener("change", () => sayingFailure(status(), changeClinic));
   onSubmit(byId("new-rule"), status(), addRule);
   area.whenOpened(() => sayingFailure(status(), showRules));
+  // A rule that is picked on the overlay is saved for the clinic that the page has named.
+  void tarnel.prefsAdoptClinic(clinic().value);
+  tarnel.onPrefComposeRequested(openComposer);
+  tarnel.onCuaVerdictTimedOut(({ taskId }) => note(`Nobody said whether ${taskId} came out right`));
+}
+
+function openComposer({ pmsId, taskId }: PrefComposeRequest): void {
+  byId<HTMLSelectElement>("rule-software").value = pmsId;
+  byId<HTMLSelectElement>("rule-job").value = taskId;
+  note(`Write your rule for "${jobName(taskId)}" under Learning`);
 }
 
 const clinic = () => byId<HTMLSelectElement>("clinic");

@@ -1,13 +1,11 @@
-import type { BookingResult } from "../../../shared/schedule.ts";
-import type { BookingRequest } from "../../../shared/writes.ts";
-import { probePMSAvailability } from "../../engine/handOff/presence.ts";
-import { parseLastJsonObject } from "../../engine/output/result.ts";
-import { publicFailureDetail } from "../../engine/output/sentences.ts";
-import { runCUACommand } from "../../engine/run/command.ts";
-import { type PmsScreen, withPmsScreen } from "../../tasks/screen/pmsScreen.ts";
-import { StepTimeline } from "../../tasks/screen/StepTimeline.ts";
-import { stoppedDetail, UNFINISHED } from "../../tasks/screen/stoppedRun.ts";
-import type { ScreenPms } from "./screenPms.ts";
+import type { BookingResult } from "../../../../shared/schedule.ts";
+import type { BookingRequest } from "../../../../shared/writes.ts";
+import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
+import { parseLastJsonObject } from "../../../engine/output/result.ts";
+import { runCUACommand } from "../../../engine/run/command.ts";
+import { type PmsScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
+import type { ScreenPms } from "../screenPms.ts";
+import { beginStep, leaveFailure } from "./step.ts";
 
 const BOOKING_TIMEOUT_MS = 12 * 60_000;
 
@@ -41,15 +39,12 @@ async function book(pms: ScreenPms, booking: ScreenBooking): Promise<BookingResu
     if (result.success) {
       await screen.showSuccess({ headline: `Booked in ${displayName}`, detail: `${who} at ${booking.time}.` });
     } else {
-      const detail = publicFailureDetail(result.detail) ?? UNFINISHED;
-      const dismissed = screen.showFailure({
-        kind: "error",
+      leaveFailure(screen, {
         headline: "Couldn't complete the booking",
-        detail: stopped ? stoppedDetail(screen) : detail,
-        canRetry: false,
-        ...(stopped && { stopped }),
+        detail: result.detail,
+        mayHaveWritten: true,
+        stopped,
       });
-      screen.leavePane(dismissed, "now");
     }
     return result;
   });
@@ -62,16 +57,10 @@ async function runBooking(
   who: string,
 ): Promise<BookingResult & { stopped: boolean }> {
   const provider = booking.provider ? ` with ${booking.provider}` : "";
-  const timeline = new StepTimeline({
-    id: "booking",
-    title: `Booking ${who} at ${booking.time}${provider}`,
-    showsTurns: false,
-    show: screen.showSteps,
-  });
-  await screen.takeMouse();
-  timeline.start();
+  const title = `Booking ${who} at ${booking.time}${provider}`;
+  const options = await beginStep(screen, { id: "booking", title, env: { CORVANE_CUA_STUB: "0" } });
   const run = await runCUACommand(bookingCommand(pms, booking, screen.hwnd), {
-    ...screen.engineOptions({ CORVANE_CUA_STUB: "0" }, (line) => timeline.read(line)),
+    ...options,
     timeoutMs: BOOKING_TIMEOUT_MS,
     watchtower: { pmsId: pms.pmsId },
   });

@@ -1,0 +1,70 @@
+import { describe, expect, it, vi } from "vitest";
+import type { Patient } from "../../../shared/patients.ts";
+import type { PopularTaskResult } from "../../../shared/popularTasks.ts";
+import { readChartOnScreen, readRecordOnScreen } from "./patientChart.ts";
+
+const amelie = { externalId: "101", firstName: "Amélie", lastName: "Tremblay", sex: "female" } as Patient;
+const owen = { tbl: "patient", PatNum: 102, FName: "Owen", LName: "Whitford", Gender: 0, Email: "owen@example.com" };
+const crown = { tbl: "procedurelog", PatNum: 101, Descript: "Crown" };
+
+const sourceOf = (result: Partial<PopularTaskResult>) => ({
+  runReadChart: vi.fn(
+    async (): Promise<PopularTaskResult> => ({
+      taskId: "read-chart",
+      success: true,
+      partial: false,
+      detail: "",
+      ...result,
+    }),
+  ),
+  knownPatient: (patNum: string) => (patNum === "101" ? amelie : null),
+});
+
+describe("a record read from the screen", () => {
+  it("is of the patient with that number, whom today's list names when the chart doesn't", async () => {
+    const source = sourceOf({ rows: [owen, crown] });
+    const { identity, sections } = await readRecordOnScreen(source, "101");
+    expect(source.runReadChart).toHaveBeenCalledWith({ patNum: "101", patientLabel: "Tremblay, Amélie" });
+    expect(identity).toEqual({
+      tier: "pms-id",
+      keys: [{ kind: "pms-id", adapterFamily: "od", value: "101" }],
+      displayName: "Amélie Tremblay",
+      demographics: { firstName: "Amélie", lastName: "Tremblay", sex: "female" },
+    });
+    expect(sections.dental?.procedures).toHaveLength(1);
+  });
+
+  it.each([
+    [[owen, crown], "102", 0],
+    [[{ ...owen, PatNum: "" }, crown], "", 1],
+  ])("that was looked for by name has no key, whatever number its chart has", async (rows, id, procedures) => {
+    const source = sourceOf({ rows });
+    const { identity, sections } = await readRecordOnScreen(source, "Owen Whitford 2");
+    expect(source.runReadChart).toHaveBeenCalledWith({ patient: "Owen Whitford 2" });
+    const demographics = { firstName: "Owen", lastName: "Whitford", sex: "M" };
+    expect(identity).toEqual({ tier: "name-only", keys: [], displayName: "Owen Whitford", demographics });
+    expect(sections.dental).toMatchObject({ patientExternalId: id, procedures: { length: procedures } });
+  });
+
+  it("is not looked for when nobody is named", async () => {
+    const source = sourceOf({ rows: [owen] });
+    expect(await readRecordOnScreen(source, " ")).toMatchObject({ partial: true, identity: { displayName: "" } });
+    expect(source.runReadChart).not.toHaveBeenCalled();
+  });
+
+  it.each<[Partial<PopularTaskResult>, string]>([
+    [{ success: false, detail: "No such patient." }, "No such patient."],
+    [{ success: false, rows: [crown] }, "The on-screen chart read was partial."],
+    [{ partial: true, rows: [crown] }, "The on-screen chart read was partial."],
+  ])("says that it is not whole: %j", async (result, partialNote) => {
+    expect(await readChartOnScreen(sourceOf(result), "101")).toMatchObject({ partial: true, partialNote });
+  });
+
+  it.each([
+    ["user", "Chart sync was cancelled by user."],
+    ["teach", "Chart sync was cancelled by user — the screen was handed to teaching."],
+  ] as const)("that was stopped (%s) gives nothing", async (cancelReason, message) => {
+    const source = sourceOf({ success: false, cancelled: true, cancelReason, rows: [crown] });
+    await expect(readRecordOnScreen(source, "101")).rejects.toMatchObject({ name: "CUACancelledError", message });
+  });
+});

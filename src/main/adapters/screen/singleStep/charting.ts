@@ -1,0 +1,56 @@
+import { join } from "node:path";
+import { chartsTempDir, discardFiles } from "../../../base/folders.ts";
+import { writeWhole } from "../../../base/wholeFile.ts";
+import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
+import { type ChartOdontogramResult, runChartOdontogramWorkflow } from "../../../engine/workflows.ts";
+import { type PmsScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
+import type { OdontogramWritePlan } from "../../openDental/charting/plan/writePlan.ts";
+import type { ScreenPms } from "../screenPms.ts";
+import { beginStep, leaveFailure } from "./step.ts";
+
+const CHART_ODONTOGRAM_TIMEOUT_MS = 4 * 60_000;
+
+/** Has the engine enter a plan's findings in the patient's chart. Answers the engine's own account, also a bad one. */
+export async function chartOnScreen(pms: ScreenPms, plan: OdontogramWritePlan): Promise<ChartOdontogramResult> {
+  const { displayName } = pms.descriptor;
+  const availability = probePMSAvailability(pms.exeNameWithoutExt, pms.mockTitlePattern);
+  if (availability === "none") {
+    const error = `${displayName} is not running. Start it and log in, then push again.`;
+    return { success: false, attempted: 0, completed: 0, items: [], error };
+  }
+  const work = { pauseLabel: `${pms.pmsId}-charting`, echoTag: "cua-chart", availability };
+  return withPmsScreen(pms, work, async (screen) => {
+    const result = await enterFindings(pms, screen, plan);
+    const { attempted, completed, error = "" } = result;
+    if (completed > 0) {
+      await screen.showSuccess({
+        headline: `Charted in ${displayName}`,
+        detail: `${completed} of ${attempted} ${attempted === 1 ? "item" : "items"} written on-screen; verifying…`,
+        ...(completed < attempted && { incomplete: true }),
+      });
+    } else {
+      const otherwise = "The writer completed no items — falling back to the direct write.";
+      leaveFailure(screen, { headline: "Couldn't chart on-screen", detail: error, otherwise, mayHaveWritten: true });
+    }
+    return result;
+  });
+}
+
+async function enterFindings(pms: ScreenPms, screen: PmsScreen, plan: OdontogramWritePlan) {
+  const findings = `${plan.items.length} ${plan.items.length === 1 ? "finding" : "findings"}`;
+  const title = `Charting ${findings} into ${pms.descriptor.displayName}`;
+  const options = await beginStep(screen, { id: "chart-write", title });
+  const planPath = join(chartsTempDir(), `corvane_od_writeplan_${process.pid}_${Date.now()}.json`);
+  try {
+    writeWhole(planPath, JSON.stringify(plan), 0o600);
+    return await runChartOdontogramWorkflow({
+      ...options,
+      planPath,
+      pmsVersion: pms.version,
+      focusHwnd: screen.hwnd ?? undefined,
+      timeoutMs: CHART_ODONTOGRAM_TIMEOUT_MS,
+    });
+  } finally {
+    discardFiles(planPath);
+  }
+}
