@@ -9,6 +9,7 @@ import type {
   RegistryPath,
   RunningProcess,
   ScreenRect,
+  SignatureReport,
   TitledWindow,
   WindowHandle,
 } from "../../../src/main/platform/contract.ts";
@@ -16,6 +17,7 @@ import { credentialsInMemory } from "../../../src/main/platform/emptyDesktop.ts"
 import { hearGlobalInput } from "../../../src/main/platform/inputHook.ts";
 import { nativeHandleString } from "../../../src/main/platform/ownWindow.ts";
 import { type MicrophoneLevel, PracticeMicrophone } from "./PracticeMicrophone.ts";
+import { signatureOf } from "./signatures.ts";
 import { SOFTWARE, SOFTWARE_NAMES, type SoftwareName, type SoftwareWindow } from "./software.ts";
 
 const topmost = 0x8;
@@ -51,6 +53,14 @@ type WindowChange = Partial<
   >
 >;
 
+interface PracticeProcess extends RunningProcess {
+  path?: string;
+  /** Nothing but its own will ends it. */
+  unkillable?: boolean;
+  /** Set on one that really runs. */
+  child?: ChildProcess;
+}
+
 /** How a program's start goes: its windows come after this time, or Windows refuses it in these words. */
 export type ProgramStart = { windowsAfterMs: number } | { refused: string };
 
@@ -68,7 +78,7 @@ export class PracticeDesktop implements Desktop {
 
   /** Topmost first. */
   #windows: PracticeWindow[] = [];
-  #processes: RunningProcess[] = [];
+  #processes: PracticeProcess[] = [];
   #nextHandle = 0x10010;
   /** Above every real process id, so that nothing here is taken for a real process. */
   #nextPid = 10_000_000;
@@ -187,10 +197,21 @@ export class PracticeDesktop implements Desktop {
     if (this.#foreground === hwnd) this.#foreground = "0";
   }
 
-  startProcess({ exe, parentPid = 4 }: { exe: string; parentPid?: number }): number {
+  /** Lists one of the program's real children among the others, for as long as it runs. */
+  adoptChild(child: ChildProcess): void {
+    const { pid, spawnfile: path } = child;
+    if (pid === undefined) return;
+    this.#processes.push({ pid, parentPid: process.pid, exe: basename(path), path, child });
+    child.once("exit", () => this.endProcess(pid));
+  }
+
+  startProcess({
+    parentPid = 4,
+    ...process
+  }: Omit<PracticeProcess, "pid" | "parentPid"> & { parentPid?: number }): number {
     const pid = this.#nextPid;
     this.#nextPid += 1;
-    this.#processes.push({ pid, parentPid, exe });
+    this.#processes.push({ pid, parentPid, ...process });
     return pid;
   }
 
@@ -378,10 +399,16 @@ export class PracticeDesktop implements Desktop {
     return this.#processes.find((running) => running.pid === pid)?.exe ?? null;
   }
 
+  processPath(pid: number): string | null {
+    return this.#processes.find((running) => running.pid === pid)?.path ?? null;
+  }
+
   killTree(pid: number): boolean {
-    if (!this.#processes.some((running) => running.pid === pid)) return false;
+    const found = this.#processes.find((running) => running.pid === pid);
+    if (!found) return false;
     const children = this.#processes.filter((running) => running.parentPid === pid);
-    this.endProcess(pid);
+    found.child?.kill("SIGKILL");
+    if (!found.unkillable) this.endProcess(pid);
     for (const child of children) this.killTree(child.pid);
     return true;
   }
@@ -398,6 +425,10 @@ export class PracticeDesktop implements Desktop {
     const pid = this.startProcess({ exe });
     const name = SOFTWARE_NAMES.find((each) => isPartOf(each, exe));
     setTimeout(() => name && this.processExeName(pid) && this.openSoftware(name), how.windowsAfterMs).unref();
+  }
+
+  async signatureReport(path: string): Promise<SignatureReport | null> {
+    return signatureOf(path);
   }
 
   registryValue(key: RegistryPath, name: string): RegistryData | null {

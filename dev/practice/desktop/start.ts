@@ -4,6 +4,8 @@
  * TARNEL_PRACTICE_DESKTOP set to the path of a socket, another process can open windows and act as the person there: see
  * remote.ts.
  */
+import type { ChildProcess } from "node:child_process";
+import { subscribe } from "node:diagnostics_channel";
 import { rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { homedir, tmpdir } from "node:os";
@@ -22,6 +24,11 @@ app.on("browser-window-created", (_event, window) =>
   // Only on Windows does Electron know the screen's own pixels.
   desktop.adopt(window, () => screen.dipToScreenRect?.(window, window.getBounds()) ?? window.getBounds()),
 );
+
+subscribe("child_process", (message) => {
+  const child = (message as { process: ChildProcess }).process;
+  child.once("spawn", () => child.spawnfile.endsWith("python.exe") && desktop.adoptChild(child));
+});
 
 for (const exe of ["OpenDental.exe", "Dentrix.exe", "Eaglesoft.exe", "AbelDent.exe"]) {
   installProgram(desktop, join(tmpdir(), "Practice Programs"), exe);

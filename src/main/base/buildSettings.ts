@@ -32,6 +32,11 @@ const DEFAULTS = {
   /** The public keys by which the engine checks the fleet's skills, 64 hex digits each, by their labels. */
   skillTrustAnchors: { "founder-omberly": "", "fleet-registry": "" },
 
+  /** The folder in which latest.yml and the installers are offered. Packaging writes it into resources/app-update.yml. */
+  appUpdateFeedUrl: "https://updates.corvane.example/tarnel/",
+  /** The subject of the certificate that signs the installer: "CN=…, O=…, L=…, S=…, C=…". Without one none is run. */
+  publisherDn: "",
+
   /** Where new engines are offered, with its port if it has one. */
   cuaUpdateHost: "updates.corvane.example",
   /** What they must be signed with: the maker's Ed25519 key as PEM. Without one none is fetched. */

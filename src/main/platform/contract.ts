@@ -38,6 +38,16 @@ export interface RunningProcess {
   exe: string;
 }
 
+/** What Windows says of a file's Authenticode signature. */
+export interface SignatureReport {
+  /** "Valid" only for an unchanged file whose chain ends in a trusted root; else such as "NotSigned" or "HashMismatch". */
+  status: string;
+  /** The signer's distinguished name, such as `CN="A, Inc.", O=A, C=US`; empty when there is no signer. */
+  subject: string;
+  /** Empty when it can't be read. */
+  productVersion: string;
+}
+
 /** What a person, or a program, does with keyboard and mouse, in whichever window. Escape is key code 1. */
 export type InputEvent =
   { kind: "key"; keycode: number } | { kind: "button" } | { kind: "wheel" } | { kind: "move"; x: number; y: number };
@@ -112,6 +122,8 @@ export interface Desktop {
   processes(): RunningProcess[] | null;
   /** The executable's file name; null when Windows won't tell. */
   processExeName(pid: number): string | null;
+  /** The executable's whole path; null when Windows won't tell. */
+  processPath(pid: number): string | null;
   /** Ends a process and all it started, at once; whether it was found. */
   killTree(pid: number): boolean;
   /**
@@ -121,6 +133,8 @@ export interface Desktop {
   endWithProgram(pid: number): boolean;
   /** Opens a program for the person, in its own folder; it lives on when this one ends. Rejects when it can't start. */
   startProgram(exePath: string): Promise<void>;
+  /** Asked off the main thread. Null when there is no answer within 60 s. */
+  signatureReport(path: string): Promise<SignatureReport | null>;
 
   /** One value of a key, "" naming its default value; null when there is none. */
   registryValue(key: RegistryPath, name: string): RegistryData | null;

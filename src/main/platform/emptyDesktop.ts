@@ -27,11 +27,13 @@ export const emptyDesktop: Desktop = {
   hearInput: hearGlobalInput,
   processes: () => null,
   processExeName: () => null,
+  processPath: () => null,
   killTree: () => false,
   endWithProgram: () => false,
   startProgram: async () => {
     throw new Error("Programs are only started on Windows");
   },
+  signatureReport: async () => null,
   registryValue: () => null,
   registryKeys: () => [],
   runPowerShell: async () => {

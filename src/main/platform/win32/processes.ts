@@ -2,7 +2,7 @@ import { win32 } from "node:path";
 import type { Desktop, RunningProcess } from "../contract.ts";
 import { type Koffi, textOf } from "./koffi.ts";
 
-type ProcessCalls = Pick<Desktop, "processes" | "processExeName" | "killTree" | "endWithProgram">;
+type ProcessCalls = Pick<Desktop, "processes" | "processExeName" | "processPath" | "killTree" | "endWithProgram">;
 
 const allProcesses = 0x2;
 const queryLimited = 0x1000;
@@ -87,6 +87,7 @@ export function processCalls(koffi: Koffi): ProcessCalls {
 
   return {
     processes,
+    processPath,
     processExeName(pid) {
       const whole = processPath(pid);
       if (whole !== null) return win32.basename(whole);

@@ -24,6 +24,7 @@ export function windowsDesktop(): Desktop {
       ...processes,
       ...registryCalls(koffi),
       startProgram,
+      signatureReport: emptyDesktop.signatureReport,
       runPowerShell,
       startPowerShell: (scriptFile) => startPowerShell(scriptFile, processes.endWithProgram),
       hearInput: hearGlobalInput,
