@@ -276,10 +276,6 @@ export class PracticeDesktop implements Desktop {
     this.#microphone.change(change);
   }
 
-  microphoneLevel(): MicrophoneLevel {
-    return this.#microphone.level;
-  }
-
   /** The watcher of the microphone's level dies in the middle of a line. */
   endMicWatcher(): void {
     this.#microphone.tellWatcher("die");

@@ -17,7 +17,7 @@ export interface MicrophoneLevel {
 
 /** What Windows knows of the microphone: who uses it, who may, and how loud it is. Its sound comes from `sound/`. */
 export class PracticeMicrophone {
-  level: MicrophoneLevel = { device: "Microphone (Salle de soins, côté fenêtre)", volumePercent: 100, muted: false };
+  #level: MicrophoneLevel = { device: "Microphone (Salle de soins, côté fenêtre)", volumePercent: 100, muted: false };
   readonly #note: WriteRegistry;
   #watcher: ChildProcess | null = null;
 
@@ -37,20 +37,20 @@ export class PracticeMicrophone {
   }
 
   change(change: Partial<MicrophoneLevel>): void {
-    this.level = { ...this.level, ...change };
-    this.tellWatcher(this.level);
+    this.#level = { ...this.#level, ...change };
+    this.tellWatcher(this.#level);
   }
 
   /** In place of PowerShell: a child that reads the script's numbers and prints the script's lines. */
   startWatcher(scriptFile: string): ChildProcess {
     const script = readFileSync(scriptFile, "ascii");
     const numbers = ["Floor", "Target", "Seconds"].map((name) => new RegExp(`\\$${name} = (\\d+)`).exec(script)?.[1]);
-    this.#watcher = spawn(process.execPath, ["-e", `(${watch})(${numbers}, ${JSON.stringify(this.level)})`], {
+    this.#watcher = spawn(process.execPath, ["-e", `(${watch})(${numbers}, ${JSON.stringify(this.#level)})`], {
       env: { ...process.env, ELECTRON_RUN_AS_NODE: "1" },
       stdio: ["ignore", "pipe", "pipe", "ipc"],
     });
     return this.#watcher.on("message", (corrected: MicrophoneLevel) => {
-      this.level = corrected;
+      this.#level = corrected;
     });
   }
 

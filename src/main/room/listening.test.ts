@@ -1,12 +1,10 @@
 // The listener's whole day on a virtual clock. The hidden window, the card and the page are played here; all between
 // them is real, but for the detector's ear, which reports what the test says is heard.
 import { EventEmitter } from "node:events";
-import { mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { type BrowserWindow, Notification } from "electron";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { PracticeDesktop } from "../../../dev/practice/desktop/PracticeDesktop.ts";
+import { freshHome } from "../../../test/freshHome.ts";
 import { adapterRegistry } from "../adapters/registry.ts";
 import { saveSettings } from "../base/settings.ts";
 import type { RoomPromptRequest } from "../overlay/cards/roomPrompt.ts";
@@ -56,10 +54,10 @@ vi.mock("../overlay/cards/roomPrompt.ts", () => ({
 }));
 vi.mock("../base/log.ts", () => ({ log: (_: string, line: string) => world.log.push(line), messageOf: String }));
 
+freshHome();
 beforeEach(() => {
   world = calm();
   vi.useFakeTimers({ now: new Date(2027, 2, 8, 9) });
-  vi.stubEnv("LOCALAPPDATA", mkdtempSync(join(tmpdir(), "room-")));
   useDesktop(world.desktop);
   const evidence = (holds: boolean) => ({ ...emptyEvidence(), score: Number(holds) });
   vi.spyOn(RoomListener.prototype, "evidence").mockImplementation(() => evidence(world.heard === "strict"));

@@ -42,13 +42,21 @@ test("after eight hours it holds no more memory than after ten minutes", { timeo
     const { heapUsed, arrayBuffers } = process.memoryUsage();
     return Math.round((heapUsed + arrayBuffers) / 1024);
   };
-  const talk = talkTo(new RoomListener());
-  talk(600);
-  const early = held();
-  talk(8 * 3600 - 600);
-  const late = held();
-  talk(1);
+  // The whole heap also grows by what the compiler learns, so each listener is weighed by what its end frees. The
+  // first one stays, and keeps the compiled code alive.
+  const listeners = [600, 600, 8 * 3600].map((seconds) => {
+    const listener = new RoomListener();
+    talkTo(listener)(seconds);
+    return listener;
+  });
+  const weighLast = () => {
+    const before = held();
+    listeners.length -= 1;
+    return before - held();
+  };
+  const [late, early] = [weighLast(), weighLast()];
   console.log(`held after ten minutes: ${early} KiB; after eight hours: ${late} KiB`);
-  // Room for compiled code. One number kept for each evidence would be seven times as much.
-  expect(late - early).toBeLessThan(64);
+  expect(early).toBeGreaterThan(0);
+  // An utterance more or less in the window, and the heap's own unrest.
+  expect(late).toBeLessThan(early + 16);
 });

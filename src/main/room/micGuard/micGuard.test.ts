@@ -1,12 +1,11 @@
 // The watcher is a real child; the program's clock is the test's.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { mkdirSync, readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
+import { freshHome } from "../../../../test/freshHome.ts";
 import type { MicGuardStatus } from "../../../shared/channels/room.ts";
 import { userDataPath } from "../../base/folders.ts";
 import { saveSettings } from "../../base/settings.ts";
@@ -16,8 +15,8 @@ import { getMicGuardStatus, initMicGuard, shutdownMicGuard, syncMicGuardWithSett
 
 let desktop: PracticeDesktop;
 
+freshHome();
 beforeEach(() => {
-  vi.stubEnv("LOCALAPPDATA", mkdtempSync(join(tmpdir(), "guard-")));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
   desktop = new PracticeDesktop();
   useDesktop(desktop);
