@@ -64,7 +64,7 @@ function watch(floor: number, target: number, seconds: number, first: Microphone
   let level = first;
   const print = (line: object) => process.stdout.write(`${JSON.stringify(line)}\r\n`);
   const look = () => {
-    if (level.device === null) return print({ kind: "error", message: "Element not found." });
+    if (level.device === null) return print({ kind: "error", message: "No microphone was found (0x80070490)" });
     const read = level;
     const corrected = read.volumePercent < floor || read.muted;
     if (corrected) {

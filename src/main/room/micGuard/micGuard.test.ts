@@ -47,7 +47,7 @@ test("a low or muted microphone is turned up, and one that is missing is waited 
   desktop.changeMicrophone({ volumePercent: 100, muted: true });
   await becomes({ corrections: 2 });
   desktop.changeMicrophone({ device: null, muted: false });
-  await becomes({ running: true, lastError: "Element not found." });
+  await becomes({ running: true, lastError: "No microphone was found (0x80070490)" });
   desktop.changeMicrophone({ device: "Casque", volumePercent: 100, muted: false });
   await becomes({ device: "Casque", lastError: null, corrections: 2 });
 });
