@@ -147,7 +147,8 @@ export class Program {
     const browser = await this.#browser;
     return this.until(`the page of "${name}"`, async () => {
       for (const page of browser.contexts().flatMap((context) => context.pages())) {
-        if ((await this.#targetOf(page)) !== targetId) continue;
+        // Another window, such as a hidden one, may close just now.
+        if ((await this.#targetOf(page).catch(() => "")) !== targetId) continue;
         page.setDefaultTimeout(LIMIT_MS);
         // Playwright doesn't find back to a page that has crashed; a new connection does.
         page.once("crash", () => {

@@ -1,4 +1,4 @@
-import { setFlagsFromString } from "node:v8";
+import { getHeapSpaceStatistics, setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { expect, test } from "vitest";
 import { SAMPLE_RATE, SOUNDS } from "../../../../dev/practice/sound/sounds.ts";
@@ -37,10 +37,12 @@ test("after eight hours it holds no more memory than after ten minutes", { timeo
   setFlagsFromString("--expose-gc");
   const collect: () => void = runInNewContext("gc");
   const held = () => {
-    collect();
-    collect();
-    const { heapUsed, arrayBuffers } = process.memoryUsage();
-    return Math.round((heapUsed + arrayBuffers) / 1024);
+    // What the compiler no longer needs takes several rounds to go.
+    for (let round = 0; round < 10; round += 1) collect();
+    const data = getHeapSpaceStatistics().filter(({ space_name }) => !/code|trusted/.test(space_name));
+    return Math.round(
+      data.reduce((sum, space) => sum + space.space_used_size, process.memoryUsage().arrayBuffers) / 1024,
+    );
   };
   // The whole heap also grows by what the compiler learns, so each listener is weighed by what its end frees. The
   // first one stays, and keeps the compiled code alive.
