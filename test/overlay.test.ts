@@ -60,7 +60,7 @@ test("a run on screen rests for the person, ends at their Esc and leaves the ove
 
   // The failed reading still waits for an answer, until somebody else needs the overlay.
   await page.getByRole("textbox", { name: "Patient" }).fill("Owen Whitford");
-  await page.getByLabel("Day", { exact: true }).fill("2030-01-07");
+  await page.getByRole("textbox", { name: "Day", exact: true }).fill("2030-01-07");
   await page.getByRole("button", { name: "Book" }).click();
   await page.getByText("Chart sync stopped").waitFor();
   await overlay.getByText("Corvane is working with your PMS").waitFor();
