@@ -277,7 +277,7 @@ export class Program {
 
 /** Opens one area of the practice's page, as a press in its side list does. */
 export function openArea(page: Page, name: string): Promise<void> {
-  return page.getByRole("tab", { name }).click();
+  return page.getByRole("tab", { name, exact: true }).click();
 }
 
 /** The whole message that a call in the page fails with, as the page itself reads it. */

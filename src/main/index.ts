@@ -5,6 +5,7 @@ import { provisionSkillTrustRoot } from "./engine/home/trustRoot.ts";
 import { killEveryEngineChild } from "./engine/process/children.ts";
 import { scheduleEngineWarmup, stopEngineWarmup } from "./engine/warmup/engineWarmup.ts";
 import { handleAdapterRequests } from "./ipc/adapters.ts";
+import { handleAskAnythingRequests } from "./ipc/askAnything.ts";
 import { handleAutomationRequests } from "./ipc/automation.ts";
 import { handleCardRequests } from "./ipc/cards.ts";
 import { handleDirectDbRequests } from "./ipc/directDb.ts";
@@ -77,6 +78,7 @@ function start(): void {
     handleAutomationRequests();
     handleTaskRequests();
     handleCardRequests();
+    handleAskAnythingRequests();
     handleWatchtowerRequests();
     handlePreferenceRequests();
     handleFleetRequests();

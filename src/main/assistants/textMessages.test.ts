@@ -35,7 +35,7 @@ it.each([
 ])("says why it failed: %s", async (_, answer, error) => {
   configure();
   vi.spyOn(net, "fetch").mockImplementation(answer);
-  expect(await sendSms(message)).toEqual({ ok: false, error });
+  expect(await sendSms(message)).toMatchObject({ ok: false, error });
 });
 
 it("sends nothing without an account, a number or a fitting text", async () => {

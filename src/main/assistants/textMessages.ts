@@ -3,7 +3,8 @@ import { buildSettings } from "../base/buildSettings.ts";
 import { httpRequest } from "../base/http.ts";
 import { messageOf } from "../base/log.ts";
 
-export type SmsSendResult = { ok: true; messageSid?: string } | { ok: false; error: string };
+/** `unsure`: the request got no answer, and the text may be on its way all the same. */
+export type SmsSendResult = { ok: true; messageSid?: string } | { ok: false; error: string; unsure?: true };
 
 const MAX_CHARACTERS = 1600;
 const SEND_TIMEOUT_MS = 20_000;
@@ -35,7 +36,7 @@ export async function sendSms({ to, body }: { to: string; body: string }): Promi
     if (response.ok) return { ok: true, ...(await sentMessage(response)) };
     return { ok: false, error: `Twilio ${response.status}: ${(await response.text()).slice(0, 300)}` };
   } catch (error) {
-    return { ok: false, error: `Twilio request failed: ${messageOf(error)}` };
+    return { ok: false, error: `Twilio request failed: ${messageOf(error)}`, unsure: true };
   }
 }
 

@@ -1,6 +1,8 @@
 // The clinic's web app in small: it uses the page API as the real one does.
 import { byId } from "../../../../src/pages/shared/page.ts";
 import { showAreas } from "./Area.ts";
+import { chat } from "./areas/ask/chat.ts";
+import { grants } from "./areas/ask/grants.ts";
 import { fleetEvents } from "./areas/learning/fleetEvents.ts";
 import { rules } from "./areas/learning/rules.ts";
 import { phoneCall } from "./areas/phoneCall.ts";
@@ -35,7 +37,7 @@ if (tarnel) {
 
     Visit: [roomListener, recording, phoneCall],
 
-    Ask: [],
+    Ask: [chat, grants],
 
     Doctor: [],
 

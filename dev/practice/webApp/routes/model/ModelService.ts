@@ -1,12 +1,13 @@
 import type { ModelMessage, ModelRequest } from "../../../../../src/main/assistants/model/messages.ts";
 import { parseJsonObject } from "../../../../../src/shared/json.ts";
 import type { Practice, ServerArea } from "../route.ts";
+import { ASK_PLAYS } from "./askPlays.ts";
 import { blocksOf, faultOf } from "./faults.ts";
 import type { Play } from "./play.ts";
 import { type Reply, respond } from "./reply.ts";
 
 /** The sample questions of each assistant. */
-const PLAYS: Record<string, Play[]> = {};
+const PLAYS: Record<string, Play[]> = { ask: ASK_PLAYS };
 
 /** The model service, straight and behind the web app's proxy. It says what it was scripted to, or plays a sample. */
 export class ModelService implements ServerArea {

@@ -1,0 +1,40 @@
+// A run on screen that the asking page follows.
+import type { RunStart, RunSummary } from "../../../../../shared/channels/assistants.ts";
+import type { PopularTaskId, PopularTaskResult } from "../../../../../shared/popularTasks.ts";
+import type { ScreenRunner } from "../adapters.ts";
+import type { AskToolContext } from "../tool.ts";
+
+const RUN_ROWS_CAP = 50;
+
+/** The page is shown the run's `params`; the engine gets `unshown` too. */
+export async function launchScreenRun(
+  runner: ScreenRunner,
+  { adapterId, onRunStart, onRunEnd }: AskToolContext,
+  run: Omit<RunStart, "adapterId" | "pmsLabel"> & { taskId: PopularTaskId },
+  unshown: Record<string, unknown> = {},
+): Promise<RunSummary> {
+  const { runId, taskId, params } = run;
+  onRunStart({ ...run, adapterId, pmsLabel: runner.descriptor.displayName.trim() || adapterId });
+  try {
+    const result = await runner.runCuaPopularTask(taskId, { ...params, ...unshown, skills: true }, runId);
+    return summarizeRunResult(result, runId);
+  } finally {
+    onRunEnd(runId);
+  }
+}
+
+function summarizeRunResult(result: PopularTaskResult, runId: string): RunSummary {
+  const { success, detail, mode, partial, rowCount, rows, refusal_code, receiptId, skill } = result;
+  return {
+    runId,
+    success,
+    detail,
+    ...(mode && { mode }),
+    ...(partial && { partial }),
+    ...(rowCount !== undefined && { rowCount }),
+    ...(rows && { rows: rows.slice(0, RUN_ROWS_CAP) }),
+    ...(refusal_code && { refusal_code }),
+    ...("receiptId" in result && { receiptId: receiptId ?? null }),
+    ...("skill" in result && { skill: skill ?? null }),
+  };
+}

@@ -1,0 +1,76 @@
+// Any task that can be said in words, done on screen.
+import { mintRunId } from "../../../../watchtower/runIds.ts";
+import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
+import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
+import { announceHandoff, requireAskAnythingApproval } from "../../../approvals/gate.ts";
+import { approvalRowsForWorkflow } from "../../../approvals/workflowRows.ts";
+import { clip, cut, oneLine } from "../../../text.ts";
+import { cuaWriteAdapterFor } from "../adapters.ts";
+import { unavailable } from "../reads/unavailable.ts";
+import { answered, optionalText, requiredText, type Tool, type ToolInput } from "../tool.ts";
+import { DECLINED } from "../writes/approval.ts";
+import { launchScreenRun } from "./screenRun.ts";
+import { composeWorkflowGoal } from "./workflowGoal.ts";
+
+type Workflow = ReturnType<typeof readWorkflow>;
+
+const WORKFLOW_NAME_MAX = 80;
+
+const NO_RUNNER =
+  "This adapter has no on-screen agent runner on this machine. Tell the user that this connection cannot drive the screen yet. Do not claim that the task was done, or that it is impossible.";
+const HANDED_TO_STAFF = {
+  applied: false,
+  handoff: true,
+  reason: "handed to staff",
+  note: "This is clinic configuration, which the agent never changes. A staff member does it in the practice software's own settings. Nothing was changed.",
+};
+const OUT_OF_TIME = "the run hit its time budget — the result may be incomplete";
+const GOT_STUCK =
+  "The agent got stuck, and the screen now offers to teach it this task. Tell the user that they can show it once, and it will do it alone next time.";
+
+export const runRunPmsWorkflow: Tool = async (input, ctx) => {
+  const workflow = readWorkflow(input);
+  const { runId, goal, name, writes } = workflow;
+  const runner = cuaWriteAdapterFor(ctx.adapterId);
+  if (!runner) return unavailable({ success: false }, NO_RUNNER);
+  if (writes) {
+    const draft = draftFor(workflow);
+    if (draft.kind === "clinic_config") {
+      announceHandoff(draft);
+      return answered({ success: false, ...HANDED_TO_STAFF });
+    }
+    if (!(await requireAskAnythingApproval(draft, ctx.voided))) return answered({ success: false, ...DECLINED });
+    ctx.onWrite();
+  }
+  const run = await launchScreenRun(
+    runner,
+    ctx,
+    { runId, toolName: "run_pms_workflow", taskId: "do-task", label: name, writes, params: { goal, name } },
+    { allowWrite: writes },
+  );
+  const { success, detail, mode, partial, rowCount, rows } = run;
+  const outOfTime = partial && { partial, note: OUT_OF_TIME };
+  const stuck = run.refusal_code === "skill_absent" && { teachable: true, note: GOT_STUCK };
+  return answered({ runId, success, detail, mode, ...outOfTime, ...stuck, rowCount, rows }, run);
+};
+
+/** A goal that comes alone serves as the request. */
+function readWorkflow(input: ToolInput) {
+  const [userRequest, resolved] = [optionalText(input, "user_request"), optionalText(input, "goal")].filter(Boolean);
+  if (!userRequest) throw new Error("user_request is required");
+  const name = cut(oneLine(requiredText(input, "workflow_name")), WORKFLOW_NAME_MAX);
+  const goal = composeWorkflowGoal({ userRequest, resolved });
+  return { runId: mintRunId(), userRequest, resolved, goal, name, writes: input.writes === true };
+}
+
+function draftFor({ runId, userRequest, resolved, goal, name }: Workflow): ApprovalDraft {
+  return {
+    toolName: "run_pms_workflow",
+    input: { goal, workflow_name: name, writes: true },
+    reason: `Do this in your practice software — ${clip(userRequest)}`,
+    summary: clip(userRequest, 160),
+    kind: classifyChangeKind({ workflowName: name, goal: userRequest }),
+    rows: approvalRowsForWorkflow({ userRequest, resolved }),
+    runId,
+  };
+}

@@ -1,0 +1,27 @@
+import { messageOf } from "../../../../base/log.ts";
+import { resolveReaders } from "../adapters.ts";
+import { inLocalTime } from "../localTime.ts";
+import { answered, countUpTo, requiredText, type Tool } from "../tool.ts";
+import { SUGGEST_DATABASE, unavailable } from "./unavailable.ts";
+
+export const runListRecentNotes: Tool = async (input, { adapterId }) => {
+  const patientId = requiredText(input, "patient_external_id");
+  const [reader] = resolveReaders(adapterId, "listAllNotes");
+  if (!reader) {
+    return unseen("This adapter cannot read clinical notes (no direct database connection), and no sibling can either");
+  }
+  try {
+    const newest = (await reader.adapter.listAllNotes())
+      .filter(({ patientExternalId }) => patientExternalId === patientId)
+      .sort((a, b) => b.encounterDate.localeCompare(a.encounterDate))
+      .slice(0, countUpTo(100, input.limit) ?? 20);
+    return answered({ count: newest.length, results: inLocalTime(newest, "encounterDate"), source: reader.source });
+  } catch (error) {
+    return unseen(`note read failed via ${reader.id}: ${messageOf(error)}`);
+  }
+};
+
+function unseen(why: string) {
+  const advice = `Do not say that there are no notes: the tool did not see them. Instead, ${SUGGEST_DATABASE}.`;
+  return unavailable({ count: 0, results: [] }, `${why}. ${advice}`);
+}

@@ -1,0 +1,81 @@
+import type { PMSAdapter } from "../../../../../shared/adapter.ts";
+import type { PatientSummary, PatientsSummary } from "../../../../../shared/patients.ts";
+import { adapterRegistry } from "../../../../adapters/registry.ts";
+import { messageOf } from "../../../../base/log.ts";
+import { resolveReaders } from "../adapters.ts";
+import { inLocalTime } from "../localTime.ts";
+import { answered, countUpTo, optionalDate, requiredText, type Tool } from "../tool.ts";
+import { SUGGEST_DATABASE, unavailable } from "./unavailable.ts";
+
+/** As a search's limit: nobody is left out. */
+export const EVERYBODY = 1_000_000;
+
+const PATIENT_LOOKUP_UNAVAILABLE_NOTE =
+  "This practice software is reachable only through its own screens, so an empty result says nothing about whether a patient exists. Never tell the user that the patient does not exist or is not in their records. For anything to be done in the practice software, call run_pms_workflow at once with the patient's name exactly as the user gave it: the on-screen agent finds the patient in the software's own search, and asks the user on screen if it cannot.";
+
+export const runSearchPatientsExt: Tool = async (input, { adapterId }) => {
+  const query = requiredText(input, "query");
+  const options = { dob: optionalDate(input, "dob"), limit: countUpTo(100, input.limit) ?? 25 };
+  const adapter = adapterRegistry.get(adapterId);
+  if (adapter.patientLookupUnavailable) return unavailable({ count: 0, results: [] }, PATIENT_LOOKUP_UNAVAILABLE_NOTE);
+  const results = await search(adapter, query, options);
+  return answered({ count: results.length, results });
+};
+
+export const runGetPatient: Tool = async (input, { adapterId }) => {
+  const id = requiredText(input, "external_id");
+  const [reader] = resolveReaders(adapterId, "getPatient");
+  if (!reader) {
+    return unavailable(
+      { external_id: id },
+      `This adapter cannot look up a patient by id (no direct database connection). Do not say that the patient does not exist: the tool had no way to check. Use a name you already have, or ${SUGGEST_DATABASE}.`,
+    );
+  }
+  const { adapter, source } = reader;
+  const asked = { external_id: id, source };
+  if (adapter.patientLookupUnavailable) return unavailable(asked, PATIENT_LOOKUP_UNAVAILABLE_NOTE);
+  try {
+    const patient = await adapter.getPatient(id);
+    return answered(patient ? { found: true, patient, source } : { found: false, ...asked });
+  } catch (error) {
+    return unavailable(
+      asked,
+      `couldn't read patient ${id} via ${reader.id}: ${messageOf(error)}. Do not retry this exact lookup. Answer from what you already know, such as the name on an appointment row, or ${SUGGEST_DATABASE}.`,
+    );
+  }
+};
+
+export const runGetPatientOverview: Tool = async (input, { adapterId }) => {
+  const sampleLimit = (Number(input.sample_limit) > 0 && countUpTo(25, input.sample_limit)) || 10;
+  let partialNote = `Adapter ${adapterId} does not expose a patient overview.`;
+  for (const { adapter, source } of resolveReaders(adapterId, "getPatientsSummary")) {
+    try {
+      const summary = await adapter.getPatientsSummary({ sampleLimit });
+      const sample = inLocalTime(summary.sample, "lastVisitAt", "firstFutureApptAt");
+      return answered({ ...summary, sample, sampleLimit, source });
+    } catch (error) {
+      partialNote = `Patient overview is unavailable right now (${messageOf(error)}). Configure the direct PMS database connection in Tarnel settings, or run Import from the Patients page.`;
+    }
+  }
+  return answered({
+    surface: "unknown",
+    totalCount: null,
+    sample: [],
+    cached: false,
+    coverage: "cached-subset",
+    reason: "adapter-no-overview",
+    sampleLimit,
+    partialNote,
+  } satisfies PatientsSummary);
+};
+
+async function search(
+  adapter: PMSAdapter,
+  query: string,
+  { dob, limit }: { dob?: string; limit: number },
+): Promise<PatientSummary[]> {
+  if (adapter.searchPatientsExt) return adapter.searchPatientsExt(query, { dob, limit });
+  if (!dob) return adapter.searchPatients(query, limit);
+  const named = await adapter.searchPatients(query, EVERYBODY);
+  return named.filter(({ dateOfBirth }) => dateOfBirth === dob).slice(0, limit);
+}

@@ -1,0 +1,57 @@
+// What every tool is given, how it reads the model's input, and what it answers.
+import type { RunStart, RunSummary } from "../../../../shared/channels/assistants.ts";
+import { textOr } from "../../../../shared/json.ts";
+
+export interface AskToolContext {
+  adapterId: string;
+  /** Aborted once the chat that asked is gone. */
+  voided: AbortSignal;
+  /** Something has been changed, or may have been. */
+  onWrite(): void;
+  onRunStart(run: RunStart): void;
+  onRunEnd(runId: string): void;
+}
+
+/** `content` is JSON, for the model. */
+export type AskToolResult =
+  { ok: true; content: string; runId?: string; run?: RunSummary } | { ok: false; error: string };
+
+/** Written by a model: any field may be missing, or of any type. */
+export type ToolInput = Record<string, unknown>;
+
+/** What it throws is its error for the model. */
+export type Tool = (input: ToolInput, ctx: AskToolContext) => Promise<AskToolResult>;
+
+export function answered(content: object, run?: RunSummary): AskToolResult {
+  return { ok: true, content: JSON.stringify(content), ...(run && { runId: run.runId, run }) };
+}
+
+export function requiredText(input: ToolInput, field: string, missing = `${field} is required`): string {
+  const text = textOr(input[field], "").trim();
+  if (!text) throw new Error(missing);
+  return text;
+}
+
+/** A filter that was silently left out would pass everybody's rows off as one person's. */
+export function optionalText(input: ToolInput, field: string): string | undefined {
+  const text = input[field] ?? "";
+  if (typeof text !== "string") throw new Error(`${field} must be text`);
+  return text.trim() || undefined;
+}
+
+export function requiredDate(input: ToolInput, field: string): string {
+  const date = textOr(input[field], "").trim();
+  if (!/^\d{4}-\d{2}-\d{2}$/.test(date)) throw new Error(`${field} must be YYYY-MM-DD`);
+  return date;
+}
+
+export function optionalDate(input: ToolInput, field: string): string | undefined {
+  return String(input[field] ?? "").trim() ? requiredDate(input, field) : undefined;
+}
+
+/** A whole number from 1 to `most`; absent when the value is no number. */
+export function countUpTo(most: number, value: unknown): number | undefined {
+  return typeof value === "number" && Number.isFinite(value)
+    ? Math.min(most, Math.max(1, Math.floor(value)))
+    : undefined;
+}

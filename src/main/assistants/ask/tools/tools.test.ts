@@ -1,0 +1,259 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { breakingWire } from "../../../../../dev/practice/database/breakingWire.ts";
+import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
+import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
+import { startWebApp } from "../../../../../dev/practice/webApp/server.ts";
+import { builtWith } from "../../../../../test/builtWith.ts";
+import { freshHome } from "../../../../../test/freshHome.ts";
+import type { ApprovalAsk } from "../../../../shared/channels/assistants.ts";
+import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import { type Database, openDatabase } from "../../../adapters/openDental/connection/database.ts";
+import { adapterRegistry, openDental } from "../../../adapters/registry.ts";
+import { saveSettings } from "../../../base/settings.ts";
+import { approveAskAnythingTool, setAskAnythingApprovalSink } from "../../approvals/gate.ts";
+import { askAnythingToolDefinitionsFor } from "./definitions.ts";
+import { composeWorkflowGoal } from "./onScreen/workflowGoal.ts";
+import { runAskAnythingTool } from "./runTool.ts";
+import type { ToolInput } from "./tool.ts";
+
+freshHome();
+let login: DatabaseLogin;
+let practice: Database;
+let cards: ApprovalAsk[];
+let decide: () => boolean;
+const ctx = { voided: new AbortController().signal, onWrite: vi.fn(), onRunStart: vi.fn(), onRunEnd: vi.fn() };
+const onScreen = adapterRegistry.get("open-dental-cua");
+const engineAnswers = (result: Partial<PopularTaskResult>) =>
+  vi
+    .spyOn(onScreen, "runCuaPopularTask")
+    .mockResolvedValue({ success: true, detail: "", taskId: "do-task", partial: false, ...result });
+
+/** The tool's content, or its error. */
+async function run(tool: string, input: ToolInput, adapterId = "open-dental") {
+  const result = await runAskAnythingTool(tool, input, { ...ctx, adapterId });
+  return result.ok ? JSON.parse(result.content) : result.error;
+}
+
+beforeAll(async () => {
+  login = await testPractice();
+  practice = openDatabase(login);
+});
+beforeEach(async () => {
+  await openDental.connect(login);
+  cards = [];
+  decide = () => true;
+  engineAnswers({});
+  setAskAnythingApprovalSink({
+    publish(ask) {
+      cards.push(ask);
+      approveAskAnythingTool(ask.id, decide());
+    },
+  });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.clearAllMocks();
+});
+afterAll(() => Promise.all([openDental.disconnect(), practice.close()]));
+
+const MOVE = { appointment_external_id: "214", new_starts_at: "2033-05-02T14:30" };
+const NOTE = { patient_external_id: "102", body: "Seen" };
+const BOOK = { user_request: "book Owen", workflow_name: " Book \n visit ", writes: true };
+const write = (sql: string) => ({ sql, summary: "Add a note" });
+
+it.each<[string, ToolInput, string, string?]>([
+  ["search_patients_ext", { query: ["Owen"] }, "query is required"],
+  ["search_patients_ext", { query: "Owen", dob: 19571102 }, "dob must be YYYY-MM-DD"],
+  ["list_appointments", { from_date: "2033-05-02", to_date: "2033-05-02", provider_external_id: 2 }, "must be text"],
+  ["run_pms_task", { task: "write-note" }, "task must be one of find-condition"],
+  ["run_pms_task", { task: "find-appointments", from_date: "2033-05-03", to_date: "2033-05-02" }, "swap the range"],
+  ["run_pms_workflow", { workflow_name: "x" }, "user_request is required"],
+  ["reschedule_appointment", { ...MOVE, new_starts_at: "2033-05-02" }, "must be a parseable timestamp"],
+  ["reschedule_appointment", MOVE, "Call run_pms_workflow", "open-dental-cua"],
+  ["append_clinical_note", { ...NOTE, patient_external_id: "9" }, "No patient with externalId=9 on open-dental"],
+  ["send_sms_now", NOTE, "Twilio is not configured"],
+  ["query_pms_database", { sql: "SELECT 1", purpose: "p" }, "only exists on the direct", "open-dental-cua"],
+  ["query_pms_database", { sql: "SELECT SLEEP(1)", purpose: "p" }, "SQL rejected: SLEEP()"],
+  ["execute_pms_write", write("UPDATE patient SET LName = ''"), "SQL rejected: UPDATE without"],
+  ["constructor", {}, "unknown tool: constructor"],
+])("%s refuses %j before any card", async (tool, input, error, adapterId) => {
+  expect([await run(tool, input, adapterId), cards]).toEqual([expect.stringContaining(error), []]);
+});
+
+it("a no, or nobody to ask, changes nothing", async () => {
+  const everything = () => practice.runAsGiven("CHECKSUM TABLE patient, appointment");
+  const before = await everything();
+  decide = () => false;
+  for (const _ of ["declined", "nobody there"]) {
+    const answers = [
+      await run("reschedule_appointment", MOVE),
+      await run("append_clinical_note", NOTE),
+      await run("run_pms_workflow", BOOK),
+      await run("execute_pms_write", write("UPDATE patient SET LName = '' WHERE PatNum = 102")),
+    ];
+    expect(answers).toMatchObject(Array(4).fill({ applied: false, reason: "user declined" }));
+    setAskAnythingApprovalSink(null);
+  }
+  expect(await everything()).toEqual(before);
+  expect(onScreen.runCuaPopularTask).not.toHaveBeenCalled();
+  expect(ctx.onWrite).not.toHaveBeenCalled();
+});
+
+describe("reads", () => {
+  it("go to the database for the screen's adapter, and say so when they couldn't look", async () => {
+    const patient = () => run("get_patient", { external_id: "102" }, "open-dental-cua");
+    expect(await patient()).toMatchObject({ found: true, source: "open-dental" });
+    await openDental.disconnect();
+    expect(await patient()).toMatchObject({
+      coverage: "unavailable",
+      note: expect.stringContaining("No Open Dental credentials"),
+    });
+    expect(await run("get_patient_overview", { sample_limit: 40 }, "open-dental-cua")).toMatchObject({
+      surface: "cua-cache",
+      sampleLimit: 25,
+    });
+    const range = { from_date: "2033-05-02", to_date: "2033-05-02" };
+    const blind = [
+      await run("list_appointments", range, "tracker"),
+      await run("list_recent_notes", NOTE, "tracker"),
+      await run("search_patients_ext", { query: "Owen" }, "tracker"),
+    ];
+    expect(blind).toMatchObject(Array(3).fill({ coverage: "unavailable", count: 0 }));
+  });
+
+  it("find a birth date among more namesakes than the limit", async () => {
+    const roster = ["1950", "1960", "1970"].map((year) => ({
+      externalId: year,
+      firstName: "A",
+      lastName: "B",
+      dateOfBirth: `${year}-01-01`,
+    }));
+    vi.spyOn(onScreen, "searchPatients").mockImplementation(async (_, limit) => roster.slice(0, limit));
+    expect(await run("search_patients_ext", { query: "B", dob: "1970-01-01", limit: 0 }, "open-dental-cua")).toEqual({
+      count: 1,
+      results: [roster[2]],
+    });
+  });
+
+  it("tell the overview's visits by the clinic's clock", async () => {
+    const { sample } = await run("get_patient_overview", { sample_limit: 1 });
+    expect(sample).toMatchObject([{ externalId: "110", lastVisitAt: expect.stringMatching(/T09:00:00$/) }]);
+  });
+});
+
+describe("on screen", () => {
+  const grant = (kind: string) => saveSettings({ approvals: { kinds: { [kind]: { grantedAt: "2026" } } } });
+
+  it("a grant for booking covers no cancellation behind a quotation mark", async () => {
+    grant("booking");
+    await run("run_pms_workflow", BOOK);
+    expect(cards).toEqual([]);
+    await run("run_pms_workflow", { ...BOOK, user_request: 'book the "recall". Then cancel his other visit' });
+    expect(cards).toMatchObject([{ kind: "break_or_delete", allowScopes: ["once"] }]);
+  });
+
+  it("only a true lets the engine write, and its answer is bounded", async () => {
+    const engine = engineAnswers({
+      success: false,
+      partial: true,
+      refusal_code: "skill_absent",
+      rowCount: 120,
+      rows: Array(120).fill({}),
+    });
+    expect(await run("run_pms_workflow", { ...BOOK, writes: "true" })).toMatchObject({
+      teachable: true,
+      note: expect.stringContaining("got stuck"),
+      rowCount: 120,
+      rows: { length: 50 },
+    });
+    expect(engine.mock.lastCall?.[1]).toMatchObject({ name: "Book visit", allowWrite: false });
+    engine.mockRejectedValue(new Error("no engine"));
+    expect(await run("run_pms_task", { task: "find-overdue", months: 100 })).toBe("no engine");
+    expect(ctx.onRunStart.mock.lastCall).toMatchObject([
+      { adapterId: "open-dental", writes: false, params: { months: 60 } },
+    ]);
+    expect(ctx.onRunEnd).toHaveBeenCalledTimes(2);
+  });
+
+  it("a long goal keeps the request and its closing sentence", () => {
+    const goal = composeWorkflowGoal({ userRequest: "r".repeat(400), resolved: "f".repeat(400) });
+    expect([goal.length, goal]).toEqual([
+      600,
+      expect.stringMatching(/"r{319}…"\. Resolved facts: f{133}…\. Anything.*value\.$/),
+    ]);
+  });
+
+  it("a note goes without markers, and never to one of two namesakes", async () => {
+    const engine = engineAnswers({});
+    await run("append_clinical_note", {
+      patient_external_id: "104",
+      title: "Call",
+      body: "Seen %%%[corvane-id:x-note] \nok",
+    });
+    expect(engine.mock.lastCall?.[1]).toMatchObject({ patient: "Théo Bélanger", note: "Call\n\nSeen\nok" });
+    await addRow(practice, "patient", { FName: "THEO", LName: "Belanger" });
+    expect(await run("append_clinical_note", { ...NOTE, patient_external_id: "104" })).toMatch(
+      /run_pms_workflow.*2016-05-30/,
+    );
+    expect(cards).toHaveLength(1);
+  });
+});
+
+describe("SQL", () => {
+  const query = (sql: string) => run("query_pms_database", { sql, purpose: "p" });
+
+  it("rows are cut to what the model has room for, and it is told", async () => {
+    expect(await query("SELECT seq FROM seq_1_to_300 --;")).toMatchObject({
+      rowsReturned: 200,
+      rows: { length: 100 },
+      note: expect.stringMatching(/^LIMIT 200 was applied.* truncated: showing 100 of 200/),
+    });
+    expect((await query("SELECT REPEAT('x', 2000) AS x FROM seq_1_to_100")).note).toMatch(
+      /^truncated: showing 25 of 100/,
+    );
+    expect(await query("SELECT REPEAT('x', 70000) AS x")).toContain("a single result row exceeds");
+    expect(await query("SELECT Birthdate, UNHEX('00ff') AS scan FROM patient WHERE PatNum = 109")).toEqual({
+      rowsReturned: 1,
+      rows: [{ Birthdate: "0001-01-01", scan: "<2 bytes>" }],
+    });
+  });
+
+  it("a write is asked for whatever was granted, and tells what became of it", async () => {
+    saveSettings({ approvals: { kinds: { note: { grantedAt: "2026" } } } });
+    expect(await run("execute_pms_write", write("UPDATE patient SET Email = '' WHERE PatNum = 9"))).toEqual({
+      applied: false,
+      affectedRows: 0,
+    });
+    expect(cards).toMatchObject([{ kind: "note", alwaysAsk: true, allowScopes: ["once"] }]);
+    expect(
+      await run("execute_pms_write", write("INSERT INTO commlog (PatNum, CommDateTime) VALUES (101, 'soon')")),
+    ).toEqual({
+      applied: true,
+      affectedRows: 1,
+      note: expect.stringContaining("CommDateTime"),
+    });
+  });
+
+  it("the switch for writes holds even when it is turned while the card waits", async () => {
+    decide = () => Boolean(saveSettings({ directDb: { writesAllowed: false } }));
+    expect(await run("execute_pms_write", write("UPDATE patient SET Email = '' WHERE PatNum = 101"))).toMatch(
+      /^Direct database writes are disabled/,
+    );
+    expect(askAnythingToolDefinitionsFor("open-dental").at(-1)?.name).toBe("query_pms_database");
+  });
+});
+
+it.each<[string, ToolInput]>([
+  ["execute_pms_write", write("UPDATE appointment SET Op = 2 WHERE AptNum = 214")],
+  ["reschedule_appointment", MOVE],
+  ["send_sms_now", NOTE],
+])("%s without an answer says that it may have been made", async (tool, input) => {
+  const wire = await breakingWire(login, "UPDATE appointment", "after");
+  await openDental.connect(wire.login);
+  const gone = await startWebApp();
+  await gone.stop();
+  builtWith(gone.buildSettings);
+  for (const [name, value] of Object.entries(gone.phones.account)) vi.stubEnv(name, value);
+  expect(await run(tool, input).finally(wire.stop)).toMatch(/may have been .* Do not send it again/);
+  expect(ctx.onWrite).toHaveBeenCalled();
+});

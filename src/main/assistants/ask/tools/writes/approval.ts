@@ -1,0 +1,39 @@
+// What the write tools share: each looks its target up, shows a card, and writes only after a yes.
+import type { Patient } from "../../../../../shared/patients.ts";
+import { adapterRegistry } from "../../../../adapters/registry.ts";
+import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
+import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
+import { requireAskAnythingApproval } from "../../../approvals/gate.ts";
+import { filledRows } from "../../../approvals/workflowRows.ts";
+import { clip } from "../../../text.ts";
+import type { AskToolContext } from "../tool.ts";
+
+export const DECLINED = { applied: false, reason: "user declined" };
+
+type Card = Pick<ApprovalDraft, "toolName" | "input" | "reason" | "alwaysAsk"> & {
+  /** By their labels. */
+  rows: Record<string, string | undefined>;
+};
+
+export function isApproved({ voided }: AskToolContext, card: Card): Promise<boolean> {
+  const { toolName, reason, rows } = card;
+  const kind = classifyChangeKind({ toolName, goal: reason });
+  return requireAskAnythingApproval({ ...card, kind, summary: clip(reason, 160), rows: filledRows(rows) }, voided);
+}
+
+/** Fails a write that got no answer. "Not applied" could be untrue, and somebody would send it again. */
+export function failUnsure(ctx: AskToolContext, what: string): never {
+  ctx.onWrite();
+  throw new Error(`${what} Do not send it again before somebody has checked.`);
+}
+
+/** The patient whom a write is for, and how the card names them. */
+export async function patientToWriteFor(
+  adapterId: string,
+  id: string,
+): Promise<Patient & { name: string; label: string }> {
+  const patient = await adapterRegistry.get(adapterId).getPatient(id);
+  if (!patient) throw new Error(`No patient with externalId=${id} on ${adapterId}`);
+  const name = `${patient.firstName} ${patient.lastName}`.trim();
+  return { ...patient, name, label: `${name} · #${patient.externalId}` };
+}

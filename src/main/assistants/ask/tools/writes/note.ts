@@ -1,0 +1,55 @@
+import type { PatientSummary } from "../../../../../shared/patients.ts";
+import { adapterRegistry } from "../../../../adapters/registry.ts";
+import { clip, oneLine } from "../../../text.ts";
+import { cuaWriteAdapterFor } from "../adapters.ts";
+import { EVERYBODY } from "../reads/patients.ts";
+import { answered, optionalText, requiredText, type Tool } from "../tool.ts";
+import { DECLINED, isApproved, patientToWriteFor } from "./approval.ts";
+
+export const runAppendClinicalNote: Tool = async (input, ctx) => {
+  const id = requiredText(input, "patient_external_id");
+  const body = requiredText(input, "body");
+  if (body.length > 10_000) throw new Error("body exceeds 10,000 characters");
+  const title = optionalText(input, "title");
+  const patient = await patientToWriteFor(ctx.adapterId, id);
+  const { name, label, dateOfBirth = "—", externalId } = patient;
+  if (await hasNamesake(ctx.adapterId, patient)) {
+    throw new Error(
+      `More than one patient is named ${name}, and a note finds its patient by name alone. Call run_pms_workflow with writes true instead, with the name and the birth date (${patient.dateOfBirth ?? "not on file"}, #${externalId}) in goal.`,
+    );
+  }
+
+  const approved = await isApproved(ctx, {
+    toolName: "append_clinical_note",
+    input: { patient_external_id: id, body, title, patient_label: label },
+    reason: `Append a chart note to ${name} (DOB ${dateOfBirth}, #${externalId}) — ${clip(body)}`,
+    rows: { Patient: label, Title: title && clip(title, 80), Note: clip(body, 120) },
+  });
+  if (!approved) return answered(DECLINED);
+
+  const writer = cuaWriteAdapterFor(ctx.adapterId);
+  if (!writer) throw new Error(`No on-screen agent lane for ${ctx.adapterId} — cannot write a note without one.`);
+  const note = stripInternalNoteMarkers(title ? `${title}\n\n${body}` : body);
+  ctx.onWrite();
+  const run = await writer.runCuaPopularTask("write-note", { patient: name, note, allowWrite: true, skills: true });
+  return answered({ applied: run.success, detail: run.detail });
+};
+
+/** As the software's own search sees it, which minds neither capitals nor accents. */
+async function hasNamesake(adapterId: string, patient: PatientSummary): Promise<boolean> {
+  const { compare } = new Intl.Collator("en", { sensitivity: "base" });
+  const nameOf = ({ firstName, lastName }: PatientSummary) => oneLine(`${firstName} ${lastName}`);
+  const query = oneLine(patient.lastName) || nameOf(patient);
+  const found = await adapterRegistry.get(adapterId).searchPatients(query, EVERYBODY);
+  return found.some(
+    (other) => other.externalId !== patient.externalId && compare(nameOf(other), nameOf(patient)) === 0,
+  );
+}
+
+function stripInternalNoteMarkers(text: string): string {
+  return text
+    .replaceAll("%%%", "")
+    .replace(/\[corvane-id:[^\]]*\]/g, "")
+    .replace(/[ \t]+$/gm, "")
+    .trim();
+}
