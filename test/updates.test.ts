@@ -67,6 +67,8 @@ test("a published engine serves the next child, outlasts a restart, and retires 
   await second.page.getByText("Version 0.3.94, which came over the air.").waitFor();
   await readPatients(second.page);
   await second.program.said(/engine 0\.3\.94 begins/);
+  await press(second.page, "Publish an engine");
+  await second.page.getByText("Engine 0.3.95 is published.").waitFor();
   await second.program.kill();
 
   await using third = await startInstalled({ home: program.home, installed: { engineVersion: "0.4.0" } });

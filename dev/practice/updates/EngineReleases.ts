@@ -1,5 +1,6 @@
 import { createHash, generateKeyPairSync, sign } from "node:crypto";
 import { create, WriteEntry, type WriteEntryData } from "tar";
+import { semverGreater } from "../../../src/main/engine/version/semver.ts";
 import { FIRST_ENGINE_VERSION } from "../engine/home.ts";
 import { packageFiles, SELF_TEST_TOKEN, type SelfTest } from "../engine/package.ts";
 import type { ServerArea } from "../webApp/routes/route.ts";
@@ -9,6 +10,8 @@ import { type DeliveryTrouble, deliver } from "./delivery.ts";
 export interface EngineRelease {
   /** One above the last, when none is named. */
   version?: string;
+  /** An engine that an earlier start of the practice has published may still run. */
+  running?: string | null;
   selfTest?: SelfTest;
   /** Laid over the manifest before it is signed. */
   signed?: Record<string, unknown>;
@@ -58,6 +61,7 @@ export class EngineReleases implements ServerArea {
 
   /** From now on this one is offered. Answers its version. */
   publish(release: EngineRelease = {}): string {
+    if (release.running && semverGreater(release.running, this.#version)) this.#version = release.running;
     this.#version = release.version ?? versionAfter(this.#version);
     this.#offered = this.#pack(this.#version, release);
     return this.#version;

@@ -38,7 +38,8 @@ export function engineVersion(area: Area): void {
 }
 
 async function publish(release: EngineRelease): Promise<string> {
-  return `Engine ${await askPractice("/practice/engine-release", release)} is published.`;
+  const { running } = await tarnel.getCuaVersion();
+  return `Engine ${await askPractice("/practice/engine-release", { ...release, running })} is published.`;
 }
 
 async function showVersion(): Promise<void> {
