@@ -284,6 +284,27 @@ describe("a record of the catalogue", () => {
     expect(JSON.stringify(journalRow())).not.toMatch(/Owen|Whitford|1957-/);
   });
 
+  it("tells its run's own journal the same", async () => {
+    const lines: string[] = [];
+    await vi.mocked(runPopularTaskWithOverlay).withImplementation(
+      async ({ taskId, trace }) => {
+        const end = { exitCode: null, signal: "SIGTERM", timedOut: true, cancelled: false };
+        lines.push(...(trace?.preSpawnLines ?? []), ...(trace?.postRunLines?.({ ...end, rows: [{}] }) ?? []));
+        return { taskId, success: false, partial: true, detail: "" };
+      },
+      () => adapterOf("tracker").getPatientRecord(owen, fromVisit),
+    );
+    expect(lines.map((line) => line.split(" ")[1])).toEqual([
+      "gate",
+      "identity",
+      "spawn_end",
+      "pane_identity",
+      "result",
+    ]);
+    expect(lines[2]).toBe("[record] spawn_end exit=none signal=sigterm timed_out=1 cancelled=0\n");
+    expect(lines[4]).toMatch(/^\[record\] result from=tarnel at=journal .* rules=run-failed,prose-rows-skipped\n$/);
+  });
+
   it("keeps an id that was looked up over what the pane says", async () => {
     learnCatalogue(home);
     const clearDent = adapterOf("cleardent");

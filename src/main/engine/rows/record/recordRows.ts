@@ -24,8 +24,9 @@ export type RecordRowSummary = ReturnType<typeof summarizeRecordRows>;
 export function summarizeRecordRows(rows: unknown[], dialect: Dialect) {
   const { pane, chart, perio, prose, scope } = sortRecordRows(rows, dialect);
   const { sections, skippedRows } = normalizeCuaRecordRows(prose);
+  const scopeRows = perio.rest.length - prose.length;
   return {
-    rows: pane.otherRows.length - (perio.rest.length - prose.length),
+    rows: pane.otherRows.length - scopeRows,
     chart: chart.chartRows.length,
     chartSkipped: chart.skippedChartRows,
     perio: perio.perioRows.length,
