@@ -25,11 +25,12 @@ export class StartCard {
   }
 
   /** The pane stays until it is answered. */
-  showFailure(detail: string): void {
+  showFailure(reason: string): void {
     presses.off("cancel", this.#cancel);
     if (!this.#overlay.isOwner()) return;
     const headline = `Couldn't start ${this.#spec.displayName}`;
-    this.#overlay.setState({ kind: "error", headline, detail, canRetry: false });
+    // The card shows no failure's headline, and Windows' own words alone tell a person nothing.
+    this.#overlay.setState({ kind: "error", headline, detail: `${headline}.\n${reason}`, canRetry: false });
     parkFailurePane(this.#overlay);
   }
 

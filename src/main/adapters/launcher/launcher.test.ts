@@ -92,7 +92,7 @@ it("passes over what is no program, and says how to name one", async () => {
 it("shows why it can't start, and tries again when asked", async () => {
   practice.letProgramsStart({ refused: "spawn EACCES" });
   expect(await launch()).toMatchObject({ status: "error", detail: "Couldn't start Open Dental: spawn EACCES" });
-  await sees("overlay", "spawn EACCES");
+  await sees("overlay", "Couldn't start Open Dental.");
   practice.letProgramsStart({ windowsAfterMs: 0 });
   expect((await launch()).detail).toMatch(/^Opening/);
 });
