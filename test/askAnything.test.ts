@@ -149,6 +149,15 @@ describe("a clinician asks", () => {
     ]);
   });
 
+  it("for a text that the service refuses", async () => {
+    program.webApp.phones.refusesNext = true;
+    await press("Text Priya that we run late");
+    await press("Approve");
+    await chatSays("Text not sent.");
+    await chatSays("Not done: Twilio 400");
+    await chatSays("1 answered");
+  });
+
   it("for what only the screen can do, and follows the run", async () => {
     wish(program.webApp.engineHome, { paceMs: 10, holdsAt: "found the way" });
     await press("Book Peggy a cleaning in a week at 9 am");
@@ -204,7 +213,13 @@ describe("a clinician asks", () => {
     expect(await startOf(215)).toBe("2034-01-05 09:00:00");
   });
 
-  it.each(["model", "question", "approval", "run"])("and starts anew while it waits for the %s", async (wait) => {
+  it.each([
+    ["reset", "model"],
+    ["reset", "question"],
+    ["reset", "approval"],
+    ["reset", "run"],
+    ["load", "approval"],
+  ])("and a %s ends the wait for the %s", async (how, wait) => {
     const before = await startOf(215);
     const model = Promise.withResolvers<void>();
     const requests = program.webApp.model.requests.length;
@@ -224,8 +239,9 @@ describe("a clinician asks", () => {
       error: "Still working on your last question. Wait for it, or start a new chat.",
     });
 
-    const turns = [{ role: "assistant" as const, content: "Earlier" }];
-    await page.evaluate((loaded) => window.corvaneTarnel.askAnythingLoadConversation(loaded), turns);
+    const turns = how === "load" ? [{ role: "assistant" as const, content: "Earlier" }] : [];
+    if (how === "reset") await page.evaluate(() => window.corvaneTarnel.askAnythingReset());
+    else await page.evaluate((loaded) => window.corvaneTarnel.askAnythingLoadConversation(loaded), turns);
     model.resolve();
     if (wait === "run") letGo(program.webApp.engineHome);
     expect(await reply).toEqual(WAS_RESET);
