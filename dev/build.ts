@@ -61,7 +61,7 @@ export function mainBuild(builtWith: Partial<BuildSettings> = {}): BuildOptions 
   };
 }
 
-/** One page's script and styles, as its HTML asks for them. */
+/** One page's script, if it has one, and styles, as its HTML asks for them. */
 export function pageBuild(page: string) {
   return {
     ...common,

@@ -15,11 +15,10 @@ async function startReading(program: Program): Promise<void> {
       .listPatients("open-dental-cua")
       .catch(() => {});
   });
-  await program.until("the engine", async () => engines(program).length > 0);
+  await program.until("the engine", async () => program.engines().length > 0);
 }
 
 const runFiles = (program: Program) => readdirSync(join(program.home, "temp", "corvane-od-charts"));
-const engines = (program: Program) => program.leftRunning().filter((command) => command.includes("corvane_cua.cli"));
 
 test("nothing of a run outlives the program, nor begins what waited for it", async () => {
   await using program = await startProgram();
@@ -30,7 +29,7 @@ test("nothing of a run outlives the program, nor begins what waited for it", asy
       .bookAppointment({ adapterId: "open-dental-cua", patientId: "101", patientName: "", time: "14:00" })
       .catch(() => {});
   });
-  expect(engines(program)).toEqual([expect.stringContaining("import-todays-charts --pms opendental")]);
+  expect(program.engines()).toEqual([expect.stringContaining("import-todays-charts --pms opendental")]);
   expect(await program.quit()).toBe(0);
   expect(program.leftRunning()).toEqual([]);
 });
@@ -40,7 +39,7 @@ test("a killed program leaves no engine, and no patients once it starts again", 
   await startReading(killed);
   await killed.until("the first chart", async () => runFiles(killed).some((name) => name.endsWith(".jsonl")));
   await killed.kill();
-  await killed.until("the engine's end", async () => engines(killed).length === 0);
+  await killed.until("the engine's end", async () => killed.engines().length === 0);
 
   await using program = await startProgram({ home: killed.home });
   await program.until("an empty folder", async () => runFiles(program).length === 0);

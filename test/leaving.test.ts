@@ -6,7 +6,6 @@ import { wish } from "../dev/practice/engine/wishes.ts";
 import { type Program, startProgram } from "./program.ts";
 
 const sessionIsOpen = (program: Program) => existsSync(join(program.userData, "logs", "session.json"));
-const engines = (program: Program) => program.leftRunning().filter((command) => command.includes("corvane_cua.cli"));
 const windowNames = async (program: Program) => (await program.desk()).windows.map(({ name }) => name).toSorted();
 
 /** Makes the web app's page one that doesn't want to go. */
@@ -23,7 +22,7 @@ async function unfinishedPage(program: Program): Promise<Page> {
 async function startEndlessRun(program: Program, page: Page): Promise<void> {
   wish(join(program.home, "engine"), { trouble: "hangs" });
   await page.evaluate(() => void window.corvaneTarnel.listPatients("open-dental-cua").catch(() => {}));
-  await program.until("the engine", async () => engines(program).length > 0);
+  await program.until("the engine", async () => program.engines().length > 0);
 }
 
 test("a quit that the page refuses changes nothing, and Leave ends it all", async () => {
@@ -36,13 +35,13 @@ test("a quit that the page refuses changes nothing, and Leave ends it all", asyn
   expect(await program.answer("Stay")).toContain("Leave this page? It isn't finished.");
   expect(await page.evaluate(() => window.corvaneTarnel.getVersion())).toBe("1.0.0");
   expect(await windowNames(program)).toEqual(["main", "overlay", "settings"]);
-  expect(engines(program)).toHaveLength(1);
+  expect(program.engines()).toHaveLength(1);
   expect(sessionIsOpen(program)).toBe(true);
 
   await program.order({ menu: "Quit Tarnel" });
   await program.answer("Leave");
   expect(await program.ended()).toBe(0);
-  expect(engines(program)).toEqual([]);
+  expect(program.engines()).toEqual([]);
   expect(sessionIsOpen(program)).toBe(false);
 });
 
@@ -53,7 +52,7 @@ test("Esc stops a run while the question is open", async () => {
   await program.until("the question", async () => (await program.desk()).questions[0]);
   await program.until("the engine's end", async () => {
     await (await program.desktop()).personActs({ kind: "key", keycode: 1 });
-    return engines(program).length === 0;
+    return program.engines().length === 0;
   });
   expect((await program.desk()).questions).toHaveLength(1);
 });
@@ -86,6 +85,6 @@ test("when Windows ends the session, the program shuts down without a question",
   await startEndlessRun(program, await unfinishedPage(program));
   await program.order({ endSession: true });
   await program.ended();
-  expect(engines(program)).toEqual([]);
+  expect(program.engines()).toEqual([]);
   expect(sessionIsOpen(program)).toBe(false);
 });

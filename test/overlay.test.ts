@@ -6,7 +6,6 @@ import { type EngineWishes, wish } from "../dev/practice/engine/wishes.ts";
 import { sitDown } from "./personAtDesk.ts";
 import { crash, type Program, startProgram } from "./program.ts";
 
-const engines = (program: Program) => program.leftRunning().filter((command) => command.includes("corvane_cua.cli"));
 const hasOverlay = async (program: Program) => (await program.desk()).windows.some(({ name }) => name === "overlay");
 
 async function readTodaysPatients(program: Program, wishes: EngineWishes): Promise<Page> {
@@ -53,7 +52,7 @@ test("a run on screen rests for the person, ends at their Esc and leaves the ove
 
   await program.until("the stop", async () => {
     person.does("key", "Escape");
-    return engines(program).length === 0;
+    return program.engines().length === 0;
   });
   await overlay.getByText("You stopped this run").waitFor();
   await page.getByText("A run was stopped").waitFor();
@@ -76,7 +75,7 @@ test("a run can be stopped after its overlay has crashed, and its last pane stay
   await using program = await startProgram({ env: { DISPLAY: person.display } });
   await readTodaysPatients(program, { trouble: "hangs" });
   const overlay = await program.page("overlay");
-  await program.until("the engine", async () => engines(program).length > 0);
+  await program.until("the engine", async () => program.engines().length > 0);
   await overlay.evaluate(() => window.corvaneTarnel?.setOverlayMouseInteractive(true));
   expect((await program.window("overlay")).clickThrough).toBe(false);
   await crash(overlay);

@@ -8,6 +8,7 @@ import { app, BrowserWindow } from "electron";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from "vitest";
 import type { WindowState } from "../dev/electron/windowState.ts";
 import { PracticeDesktop } from "../dev/practice/desktop/PracticeDesktop.ts";
+import { saveSettings } from "../src/main/base/settings.ts";
 import { handleAutomationRequests } from "../src/main/ipc/automation.ts";
 import { handleCardRequests } from "../src/main/ipc/cards.ts";
 import { useDesktop } from "../src/main/platform/desktop.ts";
@@ -36,6 +37,8 @@ export function useOwnWindows(): void {
     app.on("window-all-closed", () => {});
     await app.whenReady();
     useDesktop(emptyDesktop);
+    // The agent's pointer would be a second page for every overlay.
+    saveSettings({ appearance: { cursorRing: false } });
     serveOwnPages();
     handleAutomationRequests();
     handleCardRequests();

@@ -7,6 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { WITH_PRACTICE } from "../dev/build.ts";
 import type { DeskState, Orders, WindowOnDesk } from "../dev/electron/desk/orders.ts";
+import type { CaptureWish } from "../dev/electron/desk/server.ts";
 import type { DatabaseLogin } from "../dev/practice/database/server.ts";
 import { connectPracticeDesktop, type RemoteDesktop } from "../dev/practice/desktop/remote.ts";
 import { makeEngineHome } from "../dev/practice/engine/home.ts";
@@ -204,6 +205,13 @@ export class Program {
     return Buffer.from(await (await this.#fetch(`${desk}/${name}.png`)).arrayBuffer());
   }
 
+  /** What another program gets when it captures the screen, as JPEG. */
+  async capture(of: CaptureWish = {}): Promise<Buffer> {
+    const { desk } = await this.#doors;
+    const answer = await this.#fetch(`${desk}/capture.jpg?${new URLSearchParams({ of: JSON.stringify(of) })}`);
+    return Buffer.from(await answer.arrayBuffer());
+  }
+
   /** The desktop that the program finds, with the practice software's windows. */
   desktop(): Promise<RemoteDesktop> {
     this.#desktop ??= connectPracticeDesktop(join(this.home, "desktop"));
@@ -244,6 +252,11 @@ export class Program {
   /** The command lines of everything that the program has started and that still runs. */
   leftRunning(): string[] {
     return commandsOf(this.#mark);
+  }
+
+  /** The engine's commands among them. The capture helper is none: it films the screen for a pane that is still up. */
+  engines(): string[] {
+    return this.leftRunning().filter((command) => /corvane_cua\.cli (?!capture-helper)/.test(command));
   }
 
   /** Ends the program and all that came from it. Its home stays until the run's end: another may start there. */

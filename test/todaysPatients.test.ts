@@ -67,7 +67,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     const overlay = await readPatients();
     await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You stopped this run").isVisible());
     await keepPicture("5-stopped", overlay);
-    expect(program.leftRunning().filter((command) => command.includes("corvane_cua"))).toEqual([]);
+    expect(program.engines()).toEqual([]);
     await overlay.getByRole("button", { name: "Dismiss" }).click();
     await webApp.getByText("Chart sync stopped").waitFor();
     await everythingIsBack(program);
@@ -105,7 +105,7 @@ describe("a receptionist reads today's patients from the screen", { timeout: 60_
     await crash(await readPatients());
     await crash(await program.page("overlay-2"));
     await webApp.getByText("couldn't show the agent's work on screen").waitFor();
-    expect(program.leftRunning().filter((command) => command.includes("corvane_cua"))).toEqual([]);
+    expect(program.engines()).toEqual([]);
     await everythingIsBack(program);
   });
 

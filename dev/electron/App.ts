@@ -24,6 +24,8 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine" 
     appendSwitch: (name, value) => void this.#switches.push(value === undefined ? `--${name}` : `--${name}=${value}`),
   };
   name = started.name;
+  /** Off, as on many a workstation of a clinic, until a test says otherwise. */
+  gpuCompositing = false;
 
   #switches: string[] = [];
   #paths = new Map<PathName, string>();
@@ -61,6 +63,17 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine" 
 
   setLoginItemSettings({ openAtLogin = false }: Electron.Settings): void {
     this.#openAtLogin = openAtLogin;
+  }
+
+  getGPUFeatureStatus(): Electron.GPUFeatureStatus {
+    return { gpu_compositing: this.gpuCompositing ? "enabled" : "disabled_software" } as Electron.GPUFeatureStatus;
+  }
+
+  /** The graphics card begins to work, or its process is gone. */
+  setGpuCompositing(on: boolean): void {
+    this.gpuCompositing = on;
+    if (on) this.emit("gpu-info-update");
+    else this.emit("child-process-gone", preventable({}), { type: "GPU", reason: "crashed", exitCode: 1 });
   }
 
   requestSingleInstanceLock(): boolean {

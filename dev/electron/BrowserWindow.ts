@@ -192,6 +192,8 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
 
   setResizable(): void {}
 
+  setMenuBarVisibility(): void {}
+
   getNativeWindowHandle(): Buffer {
     const handle = Buffer.alloc(8);
     handle.writeUInt32LE(this.webContents.id);
@@ -212,6 +214,7 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
   #followPage(): void {
     const page = this.webContents;
     page.once("destroyed", () => this.#closed());
+    page.once("did-finish-load", () => this.emit("ready-to-show"));
     // A person works in the window that has the focus.
     page.prependListener("input", () => this.focus());
     page.on("page-title-updated", (event: Electron.Event, title: string) => {

@@ -4,17 +4,19 @@
 // - `window.open` gives the page a window even when the program denies it; that one closes before it goes anywhere.
 // - Every partition is kept in memory only. The microphone plays a file, and there is no camera.
 // - Web sockets pass the request hooks by.
-// - Top-most and click-through hold on the desk, not for other programs' windows; capture protection is only noted.
+// - Top-most and click-through hold on the desk, not for other programs' windows; so does capture protection.
 // - On a real display, transparent windows stay minimized.
 
 import { app } from "./App.ts";
 import { BrowserWindow } from "./BrowserWindow.ts";
 import type { Browser } from "./chromium/browser.ts";
 import { clipboard } from "./clipboard.ts";
+import { desktopCapturer } from "./desktopCapturer.ts";
 import { dialog } from "./dialog.ts";
 import { ipcMain } from "./ipcMain.ts";
 import { Menu } from "./Menu.ts";
 import { Notification } from "./Notification.ts";
+import { nativeImage } from "./nativeImage.ts";
 import { net } from "./net.ts";
 import { watchPopups, watchTitles } from "./popups.ts";
 import { powerMonitor } from "./powerMonitor.ts";
@@ -35,10 +37,12 @@ export {
   BrowserWindow,
   clipboard,
   crashReporter,
+  desktopCapturer,
   dialog,
   ipcMain,
   Menu,
   Notification,
+  nativeImage,
   net,
   powerMonitor,
   protocol,

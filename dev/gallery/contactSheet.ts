@@ -1,9 +1,10 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Browser } from "playwright-core";
-import type { OverlayChrome } from "../../src/shared/overlayState.ts";
+import type { GlassMode, OverlayChrome } from "../../src/shared/overlayState.ts";
 import { grounds } from "./grounds.ts";
 import { openOverlay, startBrowser } from "./openOverlay.ts";
+import { POINTER_GEOMETRY, photographPointer, pointerScenes } from "./pointer.ts";
 import { liveCallScenes, openSideCard, type SideCardScenes, snippetScenes } from "./sideCards.ts";
 import { progressFor, recordedStates } from "./states.ts";
 
@@ -15,12 +16,14 @@ interface Sheet {
   width: number;
   height: number;
   scale: number;
+  glass?: GlassMode;
 }
 
 const sheets: Sheet[] = [
   { name: "card-100", chrome: "card", width: 690, height: 412, scale: 1 },
   { name: "card-200", chrome: "card", width: 690, height: 412, scale: 2 },
   { name: "display-100", chrome: "agent", width: 1366, height: 768, scale: 1 },
+  { name: "display-frost", chrome: "agent", width: 1366, height: 768, scale: 1, glass: "frost" },
   { name: "display-200", chrome: "agent", width: 960, height: 540, scale: 2 },
   { name: "display-narrow", chrome: "agent", width: 640, height: 480, scale: 1 },
 ];
@@ -34,6 +37,7 @@ try {
   for (const card of [liveCallScenes, snippetScenes]) {
     if (wanted.length === 0 || wanted.includes(card.page)) await makeSideSheet(browser, card);
   }
+  if (wanted.length === 0 || wanted.includes("pointer")) await makePointerSheet(browser);
 } finally {
   await browser.close();
 }
@@ -43,7 +47,9 @@ function makeSheet(browser: Browser, sheet: Sheet): Promise<void> {
   const names = Object.entries(recordedStates())
     .filter(([, state]) => sheet.chrome === "agent" || state.kind !== "recording")
     .map(([name]) => name);
-  return layOut(browser, sheet, names, sheet.chrome === "card" ? 3 : 2, (name) => photograph(browser, sheet, name));
+  return layOut(browser, sheet, names, sheet.chrome === "card" ? 3 : 2, (name, ground) =>
+    photograph(browser, sheet, name, ground),
+  );
 }
 
 function makeSideSheet(browser: Browser, card: SideCardScenes): Promise<void> {
@@ -59,13 +65,18 @@ function makeSideSheet(browser: Browser, card: SideCardScenes): Promise<void> {
   );
 }
 
+function makePointerSheet(browser: Browser): Promise<void> {
+  const sheet = { name: "pointer", width: POINTER_GEOMETRY.width, scale: 2 };
+  return layOut(browser, sheet, Object.keys(pointerScenes), 4, (name) => photographPointer(browser, name));
+}
+
 /** Every state over both grounds, in pictures of a few rows. */
 async function layOut(
   browser: Browser,
   sheet: Pick<Sheet, "name" | "width" | "scale">,
   names: string[],
   perPicture: number,
-  pictureOf: (name: string) => Promise<Buffer>,
+  pictureOf: (name: string, ground: string) => Promise<Buffer>,
 ): Promise<void> {
   const page = await browser.newPage({
     viewport: { width: sheet.width * 2 + 24, height: 600 },
@@ -74,7 +85,7 @@ async function layOut(
   for (let first = 0; first < names.length; first += perPicture) {
     const rows = names
       .slice(first, first + perPicture)
-      .map(async (name) => makeRow(name, await pictureOf(name), sheet.width));
+      .map((name) => makeRow(name, (ground) => pictureOf(name, ground), sheet.width));
     await page.setContent(`<style>
       body { margin: 8px; font: 600 14px sans-serif; background: #999 }
       section { display: flex; gap: 8px } div { line-height: 0 } h2 { font-size: 14px; margin: 8px 0 4px }
@@ -85,15 +96,17 @@ async function layOut(
   await page.close();
 }
 
-function makeRow(name: string, picture: Buffer, width: number): string {
-  const overlay = `<img src="data:image/png;base64,${picture.toString("base64")}" width="${width}">`;
-  const over = (ground: string) => `<div style="background: center / cover url('${ground}')">${overlay}</div>`;
-  return `<h2>${name}</h2><section>${over(grounds.light)}${over(grounds.dark)}</section>`;
+async function makeRow(name: string, pictureOver: (ground: string) => Promise<Buffer>, width: number): Promise<string> {
+  const over = async (ground: string) => {
+    const overlay = `<img src="data:image/png;base64,${(await pictureOver(ground)).toString("base64")}" width="${width}">`;
+    return `<div style="background: center / 100% 100% url('${ground}')">${overlay}</div>`;
+  };
+  return `<h2>${name}</h2><section>${await over(grounds.light)}${await over(grounds.dark)}</section>`;
 }
 
-/** The window alone, clear where the screen shows through. */
-async function photograph(browser: Browser, sheet: Sheet, name: string): Promise<Buffer> {
-  const { width, height, scale, chrome } = sheet;
+/** The window alone, with that ground under its glass, and clear where the screen shows through. */
+async function photograph(browser: Browser, sheet: Sheet, name: string, ground: string): Promise<Buffer> {
+  const { width, height, scale, chrome, glass = "blur" } = sheet;
   const overlay = await openOverlay(browser, { viewport: { width, height }, deviceScaleFactor: scale });
   const { page } = overlay;
   const states = recordedStates();
@@ -102,10 +115,11 @@ async function photograph(browser: Browser, sheet: Sheet, name: string): Promise
   await overlay.send("OverlayShown");
   // A result shows what the run left behind.
   if (states.running && ["success", "settle"].includes(state.kind)) {
-    await overlay.send("AutomationState", { ...states.running, chrome, glass: "blur" });
+    await overlay.send("AutomationState", { ...states.running, chrome, glass });
   }
-  await overlay.send("AutomationState", { ...state, chrome, glass: "blur" });
+  await overlay.send("AutomationState", { ...state, chrome, glass });
   if (chrome === "agent") await overlay.send("AutomationProgress", progressFor(state));
+  if (chrome === "agent") await overlay.send("AutomationLiveBackdrop", { ...(await overlay.screenOf(ground)), seq: 1 });
   await overlay.send("ScribeLevel", 0.5);
   await page.waitForTimeout(700);
   const grow = (await overlay.reports()).findLast(([method]) => method === "setOverlayGrow")?.[1];

@@ -38,8 +38,11 @@ export function lowestContrast(page: Page): Promise<{ text: string; contrast: nu
       const chain: CSSStyleDeclaration[] = [];
       for (let up: Element | null = element; up; up = up.parentElement) chain.unshift(getComputedStyle(up));
       const ink = parse(getComputedStyle(element).color);
+      // In the frame around the display the card has no ground but the lift behind it.
+      const behind = element.closest(".agent-mode #card") && document.getElementById("hud-lift");
+      const lift = parse(behind ? getComputedStyle(behind).backgroundColor : "rgb(0 0 0 / 0)");
       for (const screen of [0, 255]) {
-        const ground: Colour = [screen, screen, screen, 1];
+        const ground = over(lift, [screen, screen, screen, 1]);
         const lights = [luminance(seen(chain, ink, ground)), luminance(seen(chain, [0, 0, 0, 0], ground))];
         const contrast = (Math.max(...lights) + 0.05) / (Math.min(...lights) + 0.05);
         if (contrast < lowest.contrast) lowest = { text, contrast };

@@ -19,6 +19,8 @@ import { handleTaskRequests } from "./ipc/tasks.ts";
 import { handleUpdateRequests } from "./ipc/updates.ts";
 import { handleWatchtowerRequests } from "./ipc/watchtower.ts";
 import { initShadowLearning, shutdownShadowLearning } from "./learning/shadow/shadowLearning.ts";
+import { ensureGpuGlassWatch } from "./overlay/glass/glassMode.ts";
+import { destroyCursorRing, watchScreenLock } from "./overlay/pointer/agentPointer.ts";
 import { watchSystemSleep } from "./platform/sleep.ts";
 import { startRoomListener, stopRoomListener } from "./room/listening.ts";
 import { initMicGuard, shutdownMicGuard } from "./room/micGuard/micGuard.ts";
@@ -66,6 +68,8 @@ function start(): void {
     abandonEngineCheck,
     killEveryEngineChild,
     shutdownMicGuard,
+    destroyCursorRing,
+    discardLeftoverRunFiles,
   ]);
   // What began while the windows were closing.
   app.on("will-quit", killEveryEngineChild);
@@ -89,6 +93,8 @@ function start(): void {
     setApplicationMenu();
     guardPages();
     serveOwnPages();
+    ensureGpuGlassWatch();
+    watchScreenLock();
 
     if (!(await agreementAccepted())) {
       app.quit();

@@ -8,8 +8,13 @@ export type OverlayState = RunningState | QuestionState | ErrorState | SuccessSt
 /** What the overlay's page receives: the state, and how to paint it. */
 export type PaintedOverlayState = OverlayState & {
   chrome: OverlayChrome;
-  glass: "blur" | "frost";
+  glass: GlassMode;
+  /** The page is to wait a moment for the first picture under its glass. */
+  glassSeed?: true;
 };
+
+/** The screen under the chrome is blurred as it goes, or, without a graphics card, once for each picture. */
+export type GlassMode = "blur" | "frost";
 
 /** A card at the bottom of the screen, or a frame around the whole display. */
 export type OverlayChrome = "card" | "agent";

@@ -13,6 +13,7 @@ import { opened } from "../shell.ts";
 import type { WindowState } from "../windowState.ts";
 import { moveTo, pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
 import { hurry } from "./hurry.ts";
+import { type AgentAct, actInPms } from "./otherPrograms.ts";
 
 export interface WindowOnDesk extends WindowState {
   name: string;
@@ -61,6 +62,10 @@ export interface Orders {
   /** Clicks the notification with this title. */
   notification?: string;
   microphone?: "pulled out" | "plugged in";
+  /** The graphics card begins to work, or fails. */
+  gpu?: boolean;
+  /** What the engine does in the practice software. */
+  agent?: AgentAct;
   /** The person signs out of Windows. */
   endSession?: true;
   /** Opens or closes a practice software. */
@@ -102,6 +107,8 @@ export async function follow({
   if (world.hurryMs) hurry(world.hurryMs);
   if (world.microphone) plugMicrophone(world.microphone === "plugged in");
   if (world.notification) clickNotification(world.notification);
+  if (world.gpu !== undefined) app.setGpuCompositing(world.gpu);
+  if (world.agent) await actInPms(world.agent);
   if (displays) screen.arrange(displays);
   if (answer !== undefined) answerBox(answer);
   if (menu !== undefined && !Menu.pick(({ label }) => label === menu)) throw new Error(`The menu has no "${menu}".`);

@@ -1,60 +1,63 @@
 import { BrowserWindow } from "../BrowserWindow.ts";
-import { browser } from "../chromium/browser.ts";
-import { Page } from "../chromium/Page.ts";
 import { screen } from "../screen.ts";
 import { TITLE_BAR, type WindowState } from "../windowState.ts";
+import { type Layer, layOver, svgLayer } from "./canvas.ts";
+import { otherPrograms } from "./otherPrograms.ts";
 
-const LOOKS = `
-  body { margin: 0; overflow: hidden; background: #3a6ea5; font: 13px/${TITLE_BAR}px system-ui }
-  .window, .frame, img { position: absolute }
-  img { width: 100%; height: 100% }
-  .frame { inset: -${TITLE_BAR}px 0 0; display: flex; justify-content: space-between; padding: 0 14px; white-space: nowrap;
-    background: #f3f3f3; color: #767676; outline: 1px solid #8a8a8a; box-shadow: 0 6px 24px #0005 }
-  .frame.focused { background: #dfe6ee; color: #111 }`;
+const SYSTEM_POINTER = `<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20">
+  <path d="M.5 1.2L11.2 11.9H6.4L8.7 17.1L6.6 18L4 12.9L.5 15.8Z" fill="#fff" stroke="#000"/></svg>`;
 
 /** One window by itself; what a transparent one leaves free stays transparent. */
-export function windowPicture({ webContents }: BrowserWindow): Promise<Buffer> {
-  return shoot(webContents.page);
+export async function windowPicture({ webContents }: BrowserWindow): Promise<Buffer> {
+  const { data } = await webContents.page.ask("Page.captureScreenshot", { format: "png", optimizeForSpeed: true });
+  return Buffer.from(data, "base64");
 }
 
-/** The primary display with every visible window in its place. A page that nobody sees lays them over each other. */
+/** The primary display as the person sees it, as PNG. */
 export async function screenPicture(): Promise<Buffer> {
   const { bounds } = screen.getPrimaryDisplay();
-  const images = await Promise.all(
-    BrowserWindow.getAllWindows()
-      .filter((window) => window.isVisible())
-      .map(async (window) => {
-        const { x, y, width, height } = window.getBounds();
-        const picture = (await windowPicture(window)).toString("base64");
-        const place = `left:${x - bounds.x}px;top:${y - bounds.y}px;width:${width}px;height:${height}px`;
-        const page = `<img src="data:image/png;base64,${picture}">`;
-        return `<div class="window" style="${place}">${frameOf(window.state)}${page}</div>`;
-      }),
+  const layers = await layersOf(() => true);
+  if (otherPrograms()?.systemCursorShown())
+    layers.push(svgLayer(SYSTEM_POINTER, { ...screen.cursor, width: 20, height: 20 }));
+  return layOver({ layers, area: bounds, size: bounds, type: "image/png" });
+}
+
+/** A display as a screen capture gets it, as JPEG: without the windows that are protected or named by their handle. */
+export async function capturePicture(
+  display: Electron.Display,
+  size: Electron.Size,
+  without: number[] = [],
+): Promise<Buffer> {
+  const layers = await layersOf((window) => {
+    return !window.state.hiddenFromCapture && !without.includes(window.getNativeWindowHandle().readUInt32LE());
+  });
+  return layOver({ layers, area: display.bounds, size, type: "image/jpeg" });
+}
+
+/** Which windows are in the picture is settled at once, however long it takes to draw. */
+async function layersOf(isSeen: (window: BrowserWindow) => boolean): Promise<Layer[]> {
+  const others = (otherPrograms()?.faces() ?? []).map(({ svg, rect }) =>
+    svgLayer(svg, screen.screenToDipRect(null, rect)),
   );
-  const page = new Page(browser().openPage());
-  const { targetId } = await page.opened;
-  try {
-    page.tell("Runtime.runIfWaitingForDebugger");
-    const { width, height } = bounds;
-    page.tell("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 1, mobile: false });
-    const html = `<style>${LOOKS}</style>${images.join("")}`;
-    await page.ask("Runtime.evaluate", {
-      expression: `document.write(${JSON.stringify(html)}); Promise.all([...document.images].map((image) => image.decode()))`,
-      awaitPromise: true,
+  const own = BrowserWindow.getAllWindows()
+    .filter((window) => window.isVisible() && isSeen(window))
+    .map(async (window): Promise<Layer[]> => {
+      // It may close meanwhile.
+      const picture = await windowPicture(window).catch(() => null);
+      if (!picture) return [];
+      const page = { url: `data:image/png;base64,${picture.toString("base64")}`, rect: window.getBounds() };
+      return window.state.framed ? [frameOf(window.state), page] : [page];
     });
-    return await shoot(page);
-  } finally {
-    await browser().line.send("Target.closeTarget", { targetId });
-  }
+  return [...others, ...(await Promise.all(own)).flat()];
 }
 
-function frameOf({ framed, focused, title }: WindowState): string {
-  if (!framed) return "";
-  const text = title.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
-  return `<div class="frame${focused ? " focused" : ""}"><span>${text}</span><span>✕</span></div>`;
-}
-
-async function shoot(page: Page): Promise<Buffer> {
-  const { data } = await page.ask("Page.captureScreenshot", { format: "png", optimizeForSpeed: true });
-  return Buffer.from(data, "base64");
+function frameOf({ bounds, focused, title }: WindowState): Layer {
+  const [width, height] = [bounds.width + 2, bounds.height + TITLE_BAR + 2];
+  const [ground, ink] = focused ? ["#dfe6ee", "#111"] : ["#f3f3f3", "#767676"];
+  const words = title.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">
+    <rect width="100%" height="100%" fill="${ground}" stroke="#8a8a8a" stroke-width="2"/>
+    <g font-family="system-ui" font-size="13" fill="${ink}" transform="translate(0 ${TITLE_BAR / 2 + 5})">
+    <text x="15">${words}</text><text x="${width - 26}">✕</text></g></svg>`;
+  return svgLayer(svg, { x: bounds.x - 1, y: bounds.y - TITLE_BAR - 1, width, height });
 }

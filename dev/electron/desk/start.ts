@@ -19,6 +19,8 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => a
 
 app.once("started", async (browser: Browser) => {
   const desk = await openDesk(inWholeProgramTest ? 0 : undefined);
+  // The practice's engine looks at the screen, and moves the pointer, through the desk.
+  process.env.TARNEL_DESK = desk;
   if (inWholeProgramTest) process.send?.({ desk, devTools: browser.devTools });
   else console.error(`Tarnel's windows are at ${desk}, and as a picture at ${desk}/screen.png`);
 });

@@ -16,6 +16,8 @@ import type {
 import { credentialsInMemory } from "../../../src/main/platform/emptyDesktop.ts";
 import { hearGlobalInput } from "../../../src/main/platform/inputHook.ts";
 import { nativeHandleString } from "../../../src/main/platform/ownWindow.ts";
+import type { Face, OtherPrograms } from "../../electron/desk/otherPrograms.ts";
+import { faceOf, isPms, placeOnSchedule } from "./faces.ts";
 import { type MicrophoneLevel, PracticeMicrophone } from "./PracticeMicrophone.ts";
 import { signatureOf } from "./signatures.ts";
 import { SOFTWARE, SOFTWARE_NAMES, type SoftwareName, type SoftwareWindow } from "./software.ts";
@@ -67,12 +69,14 @@ export type ProgramStart = { windowsAfterMs: number } | { refused: string };
 /** What a program must do to get the foreground; each step includes the ones before it. */
 export type ForegroundGuard = "open" | "needsAltTap" | "needsAttachedInput" | "closed";
 
+type Magnification = "works" | "is missing" | "refuses";
+
 /**
  * A desktop in memory. The program asks it what it would ask of Windows; a test, or whoever tries the program out,
  * opens windows, starts processes and acts as the person at the workstation. Everything a test calls takes and answers
  * plain data, so that it works from another process as well.
  */
-export class PracticeDesktop implements Desktop {
+export class PracticeDesktop implements Desktop, OtherPrograms {
   readonly available = true;
   readonly credentials = credentialsInMemory();
 
@@ -93,6 +97,10 @@ export class PracticeDesktop implements Desktop {
   #registry: { key: string; name: string; data: RegistryData }[] = [];
   #programStart: ProgramStart = { windowsAfterMs: 2000 };
   #microphone = new PracticeMicrophone((key, name, data) => this.setRegistryValue(key, name, data));
+  #magnification: Magnification = "works";
+  #systemCursorShown = true;
+  /** The patient whose chart lies over the schedule. */
+  #chart: number | null = null;
 
   // What a test does.
 
@@ -119,7 +127,8 @@ export class PracticeDesktop implements Desktop {
   }
 
   openSoftware(name: SoftwareName): void {
-    if (!this.software()[name]) for (const window of SOFTWARE[name]) this.openWindow(window);
+    const rect = { x: 0, y: 0, width: 1920, height: 1040 };
+    if (!this.software()[name]) for (const window of SOFTWARE[name]) this.openWindow({ ...window, rect });
   }
 
   closeSoftware(name: SoftwareName): void {
@@ -281,6 +290,31 @@ export class PracticeDesktop implements Desktop {
     this.#microphone.tellWatcher("die");
   }
 
+  magnificationIs(how: Magnification): void {
+    this.#magnification = how;
+  }
+
+  // What the desk shows, and the engine does.
+
+  systemCursorShown(): boolean {
+    return this.#systemCursorShown;
+  }
+
+  faces(): Face[] {
+    return this.#onScreen()
+      .map(({ title, rect }) => ({ rect, svg: faceOf(title, rect, this.#chart) }))
+      .reverse();
+  }
+
+  placeInPms(patient: number | null): { x: number; y: number } | null {
+    const pms = this.#onScreen().find(({ title }) => isPms(title));
+    return pms ? placeOnSchedule(pms.rect, patient) : null;
+  }
+
+  showChart(patient: number | null): void {
+    this.#chart = patient;
+  }
+
   // What the program asks.
 
   enumVisibleTitledWindows(): TitledWindow[] {
@@ -387,6 +421,17 @@ export class PracticeDesktop implements Desktop {
     };
   }
 
+  startMagnification(): boolean {
+    return this.#magnification !== "is missing";
+  }
+
+  showSystemCursor(shown: boolean): boolean {
+    if (this.#magnification === "works") this.#systemCursorShown = shown;
+    return this.#magnification === "works";
+  }
+
+  stopMagnification(): void {}
+
   processes(): RunningProcess[] {
     return this.#processes.map(({ pid, parentPid, exe }) => ({ pid, parentPid, exe }));
   }
@@ -448,6 +493,13 @@ export class PracticeDesktop implements Desktop {
     const browsers = run?.inputs?.CORVANE_BROWSER_WINDOWS?.split(",");
     if (!browsers) throw new Error("The practice's desktop has no answer for this PowerShell script");
     return JSON.stringify(Object.fromEntries(browsers.map((hwnd) => [hwnd, [this.#find(hwnd)?.address ?? ""]])));
+  }
+
+  /** The other programs' windows that can be seen, topmost first. */
+  #onScreen(): { title: string; rect: ScreenRect }[] {
+    return this.#windows.flatMap(({ own, visible, minimised, title, rect }) =>
+      !own && visible && !minimised && rect ? [{ title, rect }] : [],
+    );
   }
 
   #find(hwnd: WindowHandle): PracticeWindow | undefined {

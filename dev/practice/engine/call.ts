@@ -16,6 +16,8 @@ export interface Call {
   onScreen?: boolean;
   /** Its caller reads the last line alone. */
   resultOnOneLine?: boolean;
+  /** It runs beside the runs, and what is wished for them is not meant for it. */
+  isCamera?: boolean;
 }
 
 export interface Given {

@@ -31,7 +31,9 @@ const { call, default: run } = (await import(file.href)) as Command;
 const given = readFlags(call, rest);
 if ("error" in given) refuse(`${name}: error: ${given.error}`);
 
-const wishes = { ...readWishes(), ...(call.onScreen && takeWishesForNextRun()) };
+const wishes = call.isCamera
+  ? { camera: readWishes().camera }
+  : { ...readWishes(), ...(call.onScreen && takeWishesForNextRun()) };
 sayVersion(`begins ${name}`);
 await troubleAtStart(wishes);
 const engine = new Engine(given, wishes);

@@ -37,6 +37,15 @@ export interface EngineWishes {
   holdsAt?: string;
   /** Has the clinic's rules in effect, and applies none of them. */
   ignoresRules?: boolean;
+  /** An engine of the time before it announced its screenshots, or said how it takes them. */
+  old?: boolean;
+  /** A folder for a copy of every picture that it takes. */
+  keepsLooksIn?: string;
+  /** The capture helper heeds these wishes, and no others. */
+  camera?: {
+    shows?: "nothing" | "another screen";
+    trouble?: "is silent" | "is slow" | "splits its frames" | "dies in a frame" | "ignores quit";
+  };
   /** Asks the person before it goes on. */
   asks?: { question: string; options: string[]; topic?: string };
   /** Asks this before that, and doesn't wait for an answer. */

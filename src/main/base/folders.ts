@@ -24,17 +24,26 @@ export function chartsTempDir(): string {
   return folder;
 }
 
-/** Deletes what runs left that ended with a killed program: patients' names, and a token of the web app. */
+/** Deletes what runs left that ended with a killed program: patients' names and pictures, and a token of the web app. */
 export function discardLeftoverRunFiles(): void {
   const folder = chartsTempDir();
-  discardFiles(...globSync("*", { cwd: folder }).map((name) => join(folder, name)));
+  discardFolders(...globSync("*", { cwd: folder }).map((name) => join(folder, name)));
 }
 
 /** Deletes files that have served their purpose. One that somebody still holds open stays, and nobody is disturbed. */
 export function discardFiles(...paths: string[]): void {
+  discard(paths, { recursive: false });
+}
+
+/** The same with all that lies in them. */
+export function discardFolders(...paths: string[]): void {
+  discard(paths, { recursive: true });
+}
+
+function discard(paths: string[], { recursive }: { recursive: boolean }): void {
   for (const path of paths) {
     try {
-      rmSync(path, { force: true });
+      rmSync(path, { force: true, recursive });
     } catch {
       // It lies in a private folder.
     }

@@ -3,6 +3,7 @@ import { getSettings, saveSettings } from "../base/settings.ts";
 import { TARNEL_VERSION } from "../base/version.ts";
 import { interruptRepairCommit } from "../engine/gates/repairCommit.ts";
 import { stopShadowIfSwitchedOff } from "../learning/shadow/consent.ts";
+import { reapplyCursorRing } from "../overlay/pointer/agentPointer.ts";
 import { applyCaptureShield } from "../overlay/shield/captureShield.ts";
 import { syncRoomListenerWithSettings } from "../room/listening.ts";
 import { syncMicGuardWithSettings } from "../room/micGuard/micGuard.ts";
@@ -30,6 +31,7 @@ export function handleProgramRequests(): void {
       void stopShadowIfSwitchedOff();
       applyCaptureShield();
       syncRoomListenerWithSettings();
+      reapplyCursorRing();
       return saved;
     },
     OPEN_SETTINGS: () => {

@@ -40,6 +40,9 @@ vi.mock("../base/settings.ts", () => ({
   getSettings: () => electron.settings,
   remoteSupportShowsAgentCard: () => false,
 }));
+vi.mock("./pointer/agentPointer.ts");
+vi.mock("./glass/backdrops.ts");
+vi.mock("./glass/seed.ts");
 vi.mock("electron", async () => {
   const { EventEmitter } = await import("node:events");
   class Window extends EventEmitter {
@@ -87,7 +90,7 @@ vi.mock("electron", async () => {
   }
   const at = (x: number) => (x >= monitor.bounds.x ? monitor : laptop);
   return {
-    app: { getAppPath: () => "" },
+    app: { getAppPath: () => "", getGPUFeatureStatus: () => ({ gpu_compositing: "disabled_software" }) },
     BrowserWindow: Window,
     screen: {
       getPrimaryDisplay: () => laptop,

@@ -1,14 +1,18 @@
 import type { OverlayChrome, OverlayStep } from "../../shared/overlayState.ts";
 import { getSettings } from "../base/settings.ts";
 import { nextOverlayGeneration, overlay } from "./current.ts";
+import { resetBackdrops } from "./glass/backdrops.ts";
+import { refreshOverlayGlass } from "./glass/glassMode.ts";
 import { takeOverlayWindow } from "./overlayWindow.ts";
 import { createOwnerHandle, type OverlayHandle } from "./ownerHandle.ts";
 import { isLiveCallOverlayActive } from "./side/liveCall.ts";
 import { liveCallProxyHandle } from "./side/liveCallProxy.ts";
 
 export interface OverlayOpenOptions {
-  /** False for whoever shows no run at work: the overlay is then a card, without a progress line. */
+  /** False for whoever shows no run at work: the overlay is then a card, without a progress line or pointer. */
   cursorRing?: boolean;
+  /** False for stills behind a decision, in place of the capture helper's live frames. */
+  liveBackdrop?: boolean;
   /** The frame around the display all the same, unless the settings ask for the card. */
   agentChrome?: boolean;
   /** The frame around the display whatever the settings ask for. */
@@ -20,12 +24,14 @@ export interface OverlayOpenOptions {
  * no more. During a phone call the overlay stays as it is, and the handle paints on the call's card.
  */
 export function openAutomationOverlay(firstStep?: OverlayStep, options: OverlayOpenOptions = {}): OverlayHandle {
-  const { cursorRing = true } = options;
-  const proxy = isLiveCallOverlayActive() ? liveCallProxyHandle(firstStep) : null;
+  const { cursorRing = true, liveBackdrop = true } = options;
+  refreshOverlayGlass();
+  const proxy = isLiveCallOverlayActive() ? liveCallProxyHandle(firstStep, cursorRing) : null;
   if (proxy) return proxy;
   nextOverlayGeneration();
+  resetBackdrops({ liveBackdrop });
   overlay.chrome = chooseChrome(cursorRing, options);
-  const handle = createOwnerHandle(takeOverlayWindow(), { progressLine: cursorRing });
+  const handle = createOwnerHandle(takeOverlayWindow(cursorRing), { cursorRing });
   handle.setState({ kind: "running", steps: firstStep ? [firstStep] : [] });
   return handle;
 }

@@ -5,14 +5,17 @@ import { whenPageCrashes } from "../webApp/crashedPage.ts";
 import { openOwnPage } from "../webApp/programWindow.ts";
 import { cancelAutomationByUser } from "./activity/cancelAutomation.ts";
 import { forgetOverlayWindow, liveOverlayWindow, overlay, overlayHoldsScreen } from "./current.ts";
+import { forgetBackdrops, syncBackdrop } from "./glass/backdrops.ts";
+import { armGlassSeed, finishGlassSeed } from "./glass/seed.ts";
 import { fillPageOnceLoaded, forgetPage } from "./page.ts";
+import { hideCursorRing } from "./pointer/agentPointer.ts";
 import { forgetProgress } from "./progress.ts";
 import { applyCaptureShield } from "./shield/captureShield.ts";
 import { shield } from "./shield/shieldState.ts";
 import { flushHudMotionFallback, noteOverlayConsoleLine } from "./trace/consoleLines.ts";
 import { dropPendingHudLines } from "./trace/hudTrace.ts";
 import { presses } from "./waits/presses.ts";
-import { OVERLAY_TOP_LEVEL, stopGuardingPlace } from "./window/aboveTaskbar.ts";
+import { liftAgentPointer, OVERLAY_TOP_LEVEL, stopGuardingPlace } from "./window/aboveTaskbar.ts";
 import { chromeBounds, setWindowBounds } from "./window/bounds.ts";
 import { endOverlayDrag, forgetOverlayGrow } from "./window/cardMoves.ts";
 import { takeKeyboardBack } from "./window/keyboard.ts";
@@ -28,10 +31,16 @@ export interface SharedWindow {
 let shared: SharedWindow | null = null;
 
 /** Gives the next owner the open window, fitted to the current chrome, or a new one. */
-export function takeOverlayWindow(): SharedWindow {
+export function takeOverlayWindow(showsRun: boolean): SharedWindow {
+  const wantsSeed = showsRun && overlay.chrome === "agent";
   forgetOverlayGrow();
-  if (shared && liveOverlayWindow()) takeOver(shared.window);
-  else shared = { window: createWindow() };
+  if (shared && liveOverlayWindow()) {
+    if (!wantsSeed) finishGlassSeed("no-run");
+    takeOver(shared.window);
+  } else {
+    shared = { window: createWindow() };
+    if (wantsSeed) armGlassSeed(shared.window);
+  }
   return shared;
 }
 
@@ -52,6 +61,7 @@ function createWindow(): BrowserWindow {
   shield.overlayHiddenByShield = false;
   applyCaptureShield();
   window.setAlwaysOnTop(true, OVERLAY_TOP_LEVEL);
+  liftAgentPointer();
   // Creation may have cut a window as large as the display down to the work area.
   if (overlay.chrome === "agent") setWindowBounds(window, bounds);
   const page = window.webContents;
@@ -75,6 +85,7 @@ function replaceCrashed(window: BrowserWindow, again: boolean): void {
   if (shared && !again) {
     letGoOfPerson();
     shared.window = createWindow();
+    syncBackdrop(shared.window);
   } else if (overlayHoldsScreen()) {
     cancelAutomationByUser();
   }
@@ -98,6 +109,8 @@ function forgetClosed(window: BrowserWindow): void {
   dropPendingHudLines();
   forgetOverlayWindow();
   forgetProgress();
+  forgetBackdrops();
+  hideCursorRing();
   forgetPage();
   // Nobody can press anything on it any more.
   presses.emit("dismiss");

@@ -38,9 +38,14 @@ export interface OverlayHandle {
 }
 
 /** The handle of the current generation, for the window it opened or took over. */
-export function createOwnerHandle(shared: SharedWindow, { progressLine }: { progressLine: boolean }): OverlayHandle {
+export function createOwnerHandle(shared: SharedWindow, { cursorRing }: { cursorRing: boolean }): OverlayHandle {
   const generation = currentOverlayGeneration();
-  const painter: Painter = { shared, generation, progress: progressLine ? startProgressLine() : null };
+  const painter: Painter = {
+    shared,
+    generation,
+    ringAllowed: cursorRing,
+    progress: cursorRing ? startProgressLine() : null,
+  };
   let leaving: NodeJS.Timeout | null = null;
   let settling: Wait<SettleVerdict> | null = null;
 

@@ -3,8 +3,12 @@ import { IPC } from "../../shared/channels/index.ts";
 import type { OverlayState, QuestionState } from "../../shared/overlayState.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlay, overlayIsAgentChrome } from "./current.ts";
+import { syncBackdrop } from "./glass/backdrops.ts";
+import { overlayGlass } from "./glass/glassMode.ts";
+import { glassSeedAwaited } from "./glass/seed.ts";
 import type { SharedWindow } from "./overlayWindow.ts";
 import { showOnPage } from "./page.ts";
+import { syncCursorRingToOverlay } from "./pointer/agentPointer.ts";
 import { clearProgressLine, type ProgressLine } from "./progress.ts";
 import { canTeachLiveRun } from "./waits/teach.ts";
 import { rehomeAgentChrome } from "./window/bounds.ts";
@@ -14,6 +18,7 @@ import { lendKeyboard, takeDecisionKeyboard } from "./window/keyboard.ts";
 export interface Painter {
   shared: SharedWindow;
   generation: number;
+  ringAllowed: boolean;
   progress: ProgressLine | null;
 }
 
@@ -30,6 +35,7 @@ export function paintState(painter: Painter, state: OverlayState): void {
   paints += 1;
   if (isOwner(painter)) paintOwnerState(window, painter, state);
   else send(window, withoutPms(state));
+  syncCursorRingToOverlay(state, { ringAllowed: painter.ringAllowed, isCurrentOwner: isOwner(painter) });
 }
 
 /** The microphone's level, for the card of a visit that is being recorded. Too late is as good as never. */
@@ -45,8 +51,10 @@ function paintOwnerState(window: BrowserWindow, painter: Painter, state: Overlay
   if (state.kind === "running" && state.pausedAtMs === undefined && overlayIsAgentChrome()) rehomeAgentChrome(window);
   send(window, shownState(window, painter, state));
   const { progress } = painter;
+  const progressWasShowing = progress?.phase() === "showing";
   if (!progress) clearProgressLine(window);
   else if (state.kind !== "recording") progress.follow(state);
+  syncBackdrop(window, progressWasShowing);
 }
 
 function isOwner({ generation }: Painter): boolean {
@@ -81,5 +89,10 @@ function withoutPms(state: OverlayState): OverlayState {
 }
 
 function send(window: BrowserWindow, state: OverlayState): void {
-  showOnPage(window, IPC.EVENT_AUTOMATION_STATE, { ...state, chrome: overlay.chrome, glass: "frost" });
+  showOnPage(window, IPC.EVENT_AUTOMATION_STATE, {
+    ...state,
+    chrome: overlay.chrome,
+    glass: overlayGlass(),
+    ...(glassSeedAwaited(window) && { glassSeed: true }),
+  });
 }

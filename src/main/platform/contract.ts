@@ -118,6 +118,12 @@ export interface Desktop {
   /** Hears keyboard and mouse in all windows until the answer is called; null where they can't be heard. */
   hearInput(listener: (event: InputEvent) => void): (() => void) | null;
 
+  /** Readies the one way that Windows has to hide its pointer everywhere; whether there is that way. */
+  startMagnification(): boolean;
+  /** Whether Windows did it. */
+  showSystemCursor(shown: boolean): boolean;
+  stopMagnification(): void;
+
   /** Starts no process; null when the list can't be had. */
   processes(): RunningProcess[] | null;
   /** The executable's file name; null when Windows won't tell. */

@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { app, protocol, session } from "electron";
+import { CONTENT_SECURITY_POLICY } from "./contentSecurity.ts";
 
 const SCHEME = "app";
 const TYPES: Record<string, string> = {
@@ -10,8 +11,6 @@ const TYPES: Record<string, string> = {
   svg: "image/svg+xml",
   woff2: "font/woff2",
 };
-const CONTENT_SECURITY_POLICY =
-  "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data:; font-src 'self'; form-action 'none'";
 
 /** The built form of a script in `src/pageApi/`. */
 export const pageApiScript = (name: string) => join(app.getAppPath(), `build/pageApi/${name}.cjs`);

@@ -7,18 +7,18 @@ import { takeRole } from "./windows.ts";
 /** What a window shows until its page has painted: the ground of our own pages. */
 export const PAGE_GROUND = "#f4f0e6";
 
-/** A window of the program: its page is isolated and sandboxed, and finds the page API, or a narrower one. */
+/** A window of the program: its page is isolated and sandboxed, and finds the page API, a narrower one, or none. */
 export function openWindow(
   role: WindowRole,
   options: BrowserWindowConstructorOptions,
-  pageApi = "corvaneTarnel",
+  pageApi: string | null = "corvaneTarnel",
 ): BrowserWindow {
   const window = new BrowserWindow({
     ...options,
     webPreferences: {
       zoomMode: zoomModeOf(role, options),
       ...options.webPreferences,
-      preload: pageApiScript(pageApi),
+      ...(pageApi && { preload: pageApiScript(pageApi) }),
       contextIsolation: true,
       sandbox: true,
       nodeIntegration: false,

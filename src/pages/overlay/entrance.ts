@@ -1,5 +1,9 @@
 import { root } from "../shared/dom.ts";
 import { tarnel, tell } from "../shared/tarnel.ts";
+import { probeMotion } from "./glass/consoleLines.ts";
+import { firstFramesAreOver } from "./glass/liveBackdrop.ts";
+
+const SEED_WAIT_MS = 600;
 
 let painted = false;
 
@@ -15,13 +19,16 @@ export function watchWindow(): void {
 }
 
 /** The window is still hidden when the first state comes: it is painted whole and at once, and only then shown. */
-export async function paintWhole(paint: () => void): Promise<void> {
+export async function paintWhole(seedPending: boolean, paint: () => void): Promise<void> {
   delete root.dataset.leaving;
   if (painted) return paint();
   painted = true;
   root.dataset.firstPaint = "";
   paint();
   for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+  const seed = firstFramesAreOver();
+  if (seedPending) await Promise.race([seed, new Promise((late) => setTimeout(late, SEED_WAIT_MS))]);
   delete root.dataset.firstPaint;
   tell(tarnel.overlayPainted?.());
+  probeMotion();
 }

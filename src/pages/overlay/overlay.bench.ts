@@ -1,5 +1,6 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { grounds } from "../../../dev/gallery/grounds.ts";
 import { type OverlayPage, openOverlay, startBrowser } from "../../../dev/gallery/openOverlay.ts";
 import type { OverlayStep, PaintedOverlayState } from "../../shared/overlayState.ts";
 import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud.ts";
@@ -20,9 +21,11 @@ interface TraceEvent {
 
 const SCRIPT_AND_LAYOUT = ["FunctionCall", "FireAnimationFrame", "TimerFire", "UpdateLayoutTree", "Layout"];
 
+/** With a picture under its glass. */
 async function openAt1080p(): Promise<OverlayPage> {
   const overlay = await openOverlay(browser, { viewport: { width: 1920, height: 1080 } });
   await overlay.send("OverlayShown");
+  await overlay.send("AutomationLiveBackdrop", { ...(await overlay.screenOf(grounds.light)), seq: 1 });
   return overlay;
 }
 
@@ -52,9 +55,9 @@ test("with the ticker moving, a frame's script and layout take under 4 ms at 192
 }, 60_000);
 
 test.each<[string, PaintedOverlayState]>([
-  ["a card that waits for an answer", { kind: "question", options: ["Yes"], chrome: "card", glass: "blur" }],
-  ["a prompt that holds still", { kind: "question", steady: true, chrome: "agent", glass: "blur" }],
-  ["a paused run", { kind: "running", steps: [], pausedAtMs: 0, chrome: "agent", glass: "blur" }],
+  ["a card that waits for an answer", { kind: "question", options: ["Yes"], chrome: "card", glass: "frost" }],
+  ["a prompt that holds still", { kind: "question", steady: true, chrome: "agent", glass: "frost" }],
+  ["a paused run", { kind: "running", steps: [], pausedAtMs: 0, chrome: "agent", glass: "frost" }],
 ])("%s costs no frames", async (_, state) => {
   const overlay = await openAt1080p();
   await overlay.send("AutomationState", state);
@@ -86,7 +89,7 @@ async function tell({ page }: OverlayPage, from: number, to: number): Promise<vo
   const messages = Array.from({ length: to }, (_, tick) => {
     const steps = stepsAt(tick, startedAtMs);
     model = reduceProgressHud(model, { type: "state", kind: "running", steps, nowMs: startedAtMs + tick });
-    return { state: { kind: "running", steps, chrome: "agent", glass: "blur" }, view: progressHudView(model) };
+    return { state: { kind: "running", steps, chrome: "agent", glass: "frost" }, view: progressHudView(model) };
   });
   await page.evaluate((told) => {
     const next = (done: () => void) => {

@@ -6,6 +6,7 @@ const FIELDS: Record<FieldOf<PaintedOverlayState>, (value: unknown) => boolean> 
   kind: isText,
   chrome: isText,
   glass: isText,
+  glassSeed: isFlag,
   steps: Array.isArray,
   pausedAtMs: Number.isFinite,
   resumeAfterMs: Number.isFinite,

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { Rect, WorkAreaInsets } from "../chromeGeometry.ts";
 import { MIC_ISSUES } from "../micIssue.ts";
-import type { PaintedOverlayState } from "../overlayState.ts";
+import type { GlassMode, PaintedOverlayState } from "../overlayState.ts";
 import type { ProgressHudView } from "../progressHud.ts";
 import { anyPage, event, everyPageOfOurs, notice, only, politely, request, webApp } from "./channel.ts";
 
@@ -52,7 +52,7 @@ export const automationChannels = {
   ),
   EVENT_AUTOMATION_BACKDROP: event<Backdrop>()("tarnel:automation:backdrop"),
   EVENT_AUTOMATION_LIVE_BACKDROP: event<LiveBackdrop | null>()("tarnel:automation:liveBackdrop"),
-  EVENT_AUTOMATION_GLASS: event<{ glass: "blur" | "frost" }>()("tarnel:automation:glass"),
+  EVENT_AUTOMATION_GLASS: event<{ glass: GlassMode }>()("tarnel:automation:glass"),
   EVENT_OVERLAY_SHOWN: event()("tarnel:automation:shown"),
   EVENT_OVERLAY_LEAVING: event()("tarnel:automation:leaving"),
   EVENT_CUA_CANCELLED: event()("tarnel:event:cuaCancelled"),

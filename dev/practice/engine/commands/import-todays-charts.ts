@@ -18,7 +18,7 @@ export default async function importTodaysCharts(engine: Engine): Promise<Comman
   const patients = findsCharts ? PATIENTS.filter(({ id }) => today.some((visit) => visit.patient === id)) : [];
 
   engine.say(`[agentic] run practice-${process.pid} — logs at ${output}.log`);
-  if (process.env.CORVANE_CUA_CAPTURE_EXCLUDE === "1") engine.say("[capture] mode=exclude");
+  if (process.env.CORVANE_CUA_CAPTURE_EXCLUDE === "1" && !engine.wishes.old) engine.say("[capture] mode=exclude");
   engine.tell("lane", { mode: "replay", task: "read_record", skill_task: "read_record", skill_trust: "live-verified" });
 
   await engine.step("Open the schedule", "executed", async () => {
@@ -32,7 +32,7 @@ export default async function importTodaysCharts(engine: Engine): Promise<Comman
   for (const patient of patients.slice(0, patientsFirst)) {
     await engine.step(`Read ${patient.firstName} ${patient.lastName}'s chart`, "executed", async () => {
       await engine.think(`${patient.firstName} ${patient.lastName} is next.`);
-      await engine.click();
+      await engine.click(patient.id);
       await engine.pass();
     });
     appendFileSync(output, `${JSON.stringify(chart(patient))}\n`);

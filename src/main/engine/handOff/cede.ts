@@ -19,8 +19,8 @@ let hidden: BrowserWindow[] = [];
 let startWindow: BrowserWindow | null = null;
 
 /**
- * Hides the program's windows, so that the practice software has the screen; the overlay and the live-call card stay.
- * Only the latest hand-over gives the screen back, with all that earlier ones hid.
+ * Hides the program's windows, so that the practice software has the screen; the overlay, its pointer and the live-call
+ * card stay. Only the latest hand-over gives the screen back, with all that earlier ones hid.
  */
 export function cedeForegroundToPMS(): RestoreScreen {
   handOvers += 1;
@@ -30,7 +30,7 @@ export function cedeForegroundToPMS(): RestoreScreen {
   noteScreenRun("pre-spawn");
   startWindow = BrowserWindow.getFocusedWindow() ?? startWindow;
 
-  const staying = [windowOf("overlay"), windowOf("live-call")];
+  const staying = [windowOf("overlay"), windowOf("pointer"), windowOf("live-call")];
   // A minimised window is in nobody's way, and showing it again would bring it up over the person's work.
   const isInTheWay = (window: BrowserWindow) => window.isVisible() && !window.isMinimized();
   const leaving = liveWindows().filter((window) => isInTheWay(window) && !staying.includes(window));

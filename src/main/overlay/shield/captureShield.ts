@@ -2,6 +2,7 @@
 // screenshot on its standard error and waits for our acknowledgement in a file.
 import type { BrowserWindow } from "electron";
 import { liveOverlayWindow, overlayIsAgentChrome } from "../current.ts";
+import { setAgentPointerCaptureProtection } from "../pointer/agentPointer.ts";
 import { setLiveCallCaptureShield } from "../side/liveCall.ts";
 import { setSnippetCaptureShield } from "../side/snippet.ts";
 import { keepOutOfCaptures } from "../window/captures.ts";
@@ -50,6 +51,7 @@ export function applyCaptureShield(): void {
   const overlay = liveOverlayWindow();
   if (overlay) shieldOverlay(overlay, held);
   else shield.overlayHiddenByShield = false;
+  setAgentPointerCaptureProtection(held || shield.lane?.captureMode !== "exclude");
 }
 
 function shieldOverlay(window: BrowserWindow, held: boolean): void {

@@ -1,7 +1,8 @@
 // The frame around the display is clear nearly everywhere. Its page reports where it is not.
-import { type BrowserWindow, screen } from "electron";
+import type { BrowserWindow } from "electron";
 import { chromeFloorRects, type Rect, sanitizeChromeRects } from "../../../shared/chromeGeometry.ts";
 import { liveOverlayWindow, overlayIsAgentChrome } from "../current.ts";
+import { toPhysical } from "../window/bounds.ts";
 
 /** A part of the screen that one of our windows covers, in physical pixels. */
 export interface CoveredRect {
@@ -29,7 +30,7 @@ export function paintedChromeRects(window: BrowserWindow): CoveredRect[] | null 
   return [...chromeFloorRects(bounds.width, bounds.height), ...rects].map((rect) => {
     // The shell converts whole numbers only.
     const dip = outward({ ...rect, x: bounds.x + rect.x, y: bounds.y + rect.y });
-    const { x, y, width, height } = screen.dipToScreenRect ? screen.dipToScreenRect(window, dip) : dip;
+    const { x, y, width, height } = toPhysical(window, dip);
     return { kind: "chrome", left: x, top: y, width, height };
   });
 }

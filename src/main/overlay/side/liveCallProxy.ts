@@ -1,6 +1,7 @@
 import type { LiveCallCua } from "../../../shared/channels/automation.ts";
 import type { OverlayState, OverlayStep } from "../../../shared/overlayState.ts";
 import type { OverlayHandle } from "../ownerHandle.ts";
+import { hideCursorRing, syncCursorRingToOverlay } from "../pointer/agentPointer.ts";
 import type { AnswerWaitOptions } from "../waits/answers.ts";
 import { awaitOverlayUserResponse } from "../waits/answers.ts";
 import { presses } from "../waits/presses.ts";
@@ -13,15 +14,18 @@ const LIVE_CALL_ERROR_AUTO_DISMISS_MS = 4000;
  * Stands in for the overlay during a phone call, and shows the run as one line on the call's card; null without that
  * card. It owns no window and no generation, so nobody supersedes it.
  */
-export function liveCallProxyHandle(initialStep?: OverlayStep): OverlayHandle | null {
+export function liveCallProxyHandle(initialStep: OverlayStep | undefined, ringAllowed: boolean): OverlayHandle | null {
   const firstWindow = getLiveCallWindowForProxy();
   if (!firstWindow) return null;
   const madeAtMs = Date.now();
   const { title, startedAtMs } = initialStep ?? { title: "Getting started", startedAtMs: madeAtMs };
   pushLiveCallCua({ kind: "running", title, startedAtMs });
+  const syncPointer = (state: OverlayState) => syncCursorRingToOverlay(state, { ringAllowed, isCurrentOwner: true });
+  syncPointer({ kind: "running", steps: [] });
 
   function clear(): true {
     pushLiveCallCua(null);
+    hideCursorRing();
     return true;
   }
 
@@ -30,7 +34,10 @@ export function liveCallProxyHandle(initialStep?: OverlayStep): OverlayHandle | 
       return getLiveCallWindowForProxy() ?? firstWindow;
     },
     isOwner: () => true,
-    setState: (state) => pushLiveCallCua(lineOf(state, madeAtMs)),
+    setState(state) {
+      pushLiveCallCua(lineOf(state, madeAtMs));
+      syncPointer(state);
+    },
     leave: clear,
     waitForUserResponse: (timeoutMs = LIVE_CALL_ERROR_AUTO_DISMISS_MS) =>
       awaitOverlayUserResponse(Math.min(timeoutMs, LIVE_CALL_ERROR_AUTO_DISMISS_MS)).promise,

@@ -1,7 +1,25 @@
 import { log } from "../../base/log.ts";
-import { type CaptureMode, isWatchLine, parseCaptureMode, parseThinkingDelta } from "../../engine/output/watchLines.ts";
+import {
+  type CaptureMode,
+  isWatchLine,
+  parseBackdropEvent,
+  parseCaptureMode,
+  parsePointerHold,
+  parseThinkingDelta,
+} from "../../engine/output/watchLines.ts";
 import type { RunWatch, ScreenRun } from "../../engine/ports.ts";
+import { engineAtLeast } from "../../engine/version/versionInfo.ts";
 import { liveOverlayWindow, overlayIsAgentChrome } from "../current.ts";
+import { stopHudLiveBackdrop } from "../glass/camera/hudLive.ts";
+import {
+  discardFramesFolder,
+  type FrameLane,
+  forgetEngineFrame,
+  handleAgentBackdropEvent,
+  makeFramesFolder,
+} from "../glass/engineFrames.ts";
+import { overlayGlassNow } from "../glass/glassMode.ts";
+import { holdCursorRing } from "../pointer/agentPointer.ts";
 import { progressLineNow } from "../progress.ts";
 import {
   applyCaptureShield,
@@ -14,26 +32,33 @@ import { isLiveCallOverlayActive } from "../side/liveCall.ts";
 import { flushHudMotionToRun } from "./consoleLines.ts";
 import { closeRunJournal, flushHudPendingToRun, openRunJournal, type RunJournal } from "./hudTrace.ts";
 
-/** What the engine of one run has said of its screenshots. A new lane takes the place of the old one. */
+/** The first engine that announces its screenshots. */
+const SHIELD_MIN_ENGINE = "0.3.42";
+
+/** What the engine of one run tells the overlay. A new lane takes the place of the old one. */
 interface AgentLaneSession {
+  /** Null while nobody would see them. */
+  frames: FrameLane | null;
   captureMode: CaptureMode["mode"] | null;
 }
 
 /**
- * Joins an engine run to the overlay above it: the shield keeps our windows out of its pictures, its thinking moves the
- * progress line, and the overlay's lines go into its journal.
+ * Joins an engine run to the overlay above it: the shield keeps our windows out of its pictures, these lie under the
+ * glass, its thinking moves the progress line, and the overlay's lines go into its journal.
  */
 export function openAgentLane({ protectFile, journal }: ScreenRun): RunWatch {
-  const { open, reason, phase } = hudLaneDecision();
-  const decision = `lanes=${open ? "open" : "closed"} reason=${reason} phase=${phase} glass=frost frames=off`;
+  const { open, reason, phase, glass } = hudLaneDecision();
+  const backdropDir = open ? makeFramesFolder() : null;
+  const decision = `lanes=${open ? "open" : "closed"} reason=${reason} phase=${phase} glass=${glass} frames=${backdropDir ? "on" : "off"}`;
   journal(`[hud] ${decision}\n`);
   log("hud", decision);
-  const session = beginCaptureShieldSession(protectFile, { engineHandshakes: false });
-  const lane = beginAgentLaneSession(journal);
+  const session = beginCaptureShieldSession(protectFile, { engineHandshakes: engineAtLeast(SHIELD_MIN_ENGINE) });
+  const lane = beginAgentLaneSession(backdropDir, journal);
   return {
     env: {
       CORVANE_CUA_PROTECT_FILE: protectFile,
       ...(open && { CORVANE_CUA_STREAM_THINKING: "1" }),
+      ...(backdropDir && { CORVANE_CUA_BACKDROP_DIR: backdropDir }),
     },
     takeLine(line) {
       // A thought may quote anything, also the shield's own words.
@@ -45,14 +70,21 @@ export function openAgentLane({ protectFile, journal }: ScreenRun): RunWatch {
       closeRunJournal(journal);
       endAgentLaneSession(lane);
       endCaptureShieldSession(session);
+      if (backdropDir) discardFramesFolder(backdropDir);
     },
   };
 }
 
-function beginAgentLaneSession(journal: RunJournal): AgentLaneSession {
-  const lane = { captureMode: null };
+function beginAgentLaneSession(backdropDir: string | null, journal: RunJournal): AgentLaneSession {
+  const lane: AgentLaneSession = {
+    frames: backdropDir ? { backdropDir, lastSeq: -1, isOpen: () => shield.lane === lane } : null,
+    captureMode: null,
+  };
+  stopHudLiveBackdrop("run");
+  forgetEngineFrame();
   shield.lane = lane;
   applyCaptureShield();
+  holdCursorRing(false);
   openRunJournal(journal);
   flushHudMotionToRun();
   flushHudPendingToRun();
@@ -63,6 +95,7 @@ function endAgentLaneSession(lane: AgentLaneSession): void {
   if (shield.lane !== lane) return;
   shield.lane = null;
   applyCaptureShield();
+  holdCursorRing(false);
 }
 
 function hearEngine(lane: AgentLaneSession, line: string, hudListens: boolean): void {
@@ -70,6 +103,10 @@ function hearEngine(lane: AgentLaneSession, line: string, hudListens: boolean): 
   if (thinking !== null) progressLineNow()?.think(thinking);
   const capture = parseCaptureMode(line);
   if (capture) noteAgentCaptureMode(lane, capture);
+  const frame = parseBackdropEvent(line);
+  if (frame && lane.frames) void handleAgentBackdropEvent(lane.frames, frame);
+  const pointer = parsePointerHold(line);
+  if (pointer) holdCursorRing(pointer.hold === "on", pointer.hold === "on" ? pointer.ms : null);
 }
 
 function noteAgentCaptureMode(lane: AgentLaneSession, { mode }: CaptureMode): void {
@@ -92,5 +129,5 @@ function hudLaneDecision() {
           : isLiveCallOverlayActive()
             ? "live-call"
             : null;
-  return { open: closed === null, reason: closed ?? "agent-chrome", phase };
+  return { open: closed === null, reason: closed ?? "agent-chrome", phase, glass: overlayGlassNow() };
 }

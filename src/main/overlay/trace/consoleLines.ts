@@ -1,11 +1,15 @@
 import { type BrowserWindow, type Rectangle, screen } from "electron";
+import { PAGE_BLANK_LINE } from "../../../shared/blankFrame.ts";
 import { log } from "../../base/log.ts";
 import { lastScreenRun } from "../../engine/run/runTrace.ts";
 import { nativeHandleString } from "../../platform/ownWindow.ts";
 import { appendJournalIndexRow } from "../../watchtower/journal/journalIndex.ts";
 import { currentOverlayGeneration } from "../current.ts";
+import { latestEngineFrameRect } from "../glass/engineFrames.ts";
+import { noteBlankBackdrop } from "../glass/pictures.ts";
 import { physicalBounds } from "../window/bounds.ts";
 import { zOrderNow } from "../window/zOrder.ts";
+import { noteHudMotion } from "./hudDiagnostics.ts";
 import { hudTrace, runJournalNow } from "./hudTrace.ts";
 
 const HUD_MOTION_WAIT_MS = 60_000;
@@ -37,6 +41,8 @@ export function noteOverlayConsoleLine(window: BrowserWindow, message: string): 
   const line = message.trim();
   const glass = HUD_GLASS_LINE.exec(line)?.[1];
   if (glass) noteGlass(window, glass);
+  const blank = PAGE_BLANK_LINE.exec(line)?.[2];
+  if (blank) noteBlankBackdrop("page", Number(blank));
   const moves = HUD_MOTION_LINE.exec(line)?.[1];
   if (moves) noteMotion(moves);
 }
@@ -68,6 +74,7 @@ function noteGlass(window: BrowserWindow, message: string): void {
 }
 
 function noteMotion(message: string): void {
+  noteHudMotion(message.startsWith("motion=reduced ") ? "reduced" : "full");
   const generation = currentOverlayGeneration();
   if (motionNoted === generation) return;
   motionNoted = generation;
@@ -86,8 +93,9 @@ function takeMotion({ message, timer }: WaitingMotion): string {
 function glassFacts(window: BrowserWindow): string {
   const bounds = window.getBounds();
   const display = screen.getDisplayMatching(bounds);
+  const frame = latestEngineFrameRect();
   const { taskbar } = zOrderNow(nativeHandleString(window), physicalBounds(window));
-  return ` win=${text(bounds)} display=${text(display.bounds)} work=${text(display.workArea)} scale=${display.scaleFactor.toFixed(2)} frame-phys=none taskbar=${taskbar}`;
+  return ` win=${text(bounds)} display=${text(display.bounds)} work=${text(display.workArea)} scale=${display.scaleFactor.toFixed(2)} frame-phys=${frame ? text(frame) : "none"} taskbar=${taskbar}`;
 }
 
 function text({ x, y, width, height }: Rectangle): string {

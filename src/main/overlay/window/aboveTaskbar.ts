@@ -1,5 +1,6 @@
 import { every } from "../../base/timing.ts";
 import { nativeHandleString } from "../../platform/ownWindow.ts";
+import { windowOf } from "../../webApp/windows.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlayIsAgentChrome } from "../current.ts";
 import { hudTrace } from "../trace/hudTrace.ts";
 import { keepOnDisplay, physicalBounds } from "./bounds.ts";
@@ -29,6 +30,12 @@ export function stopGuardingPlace(): void {
   stopGuard = null;
 }
 
+/** Whenever the overlay has risen: the pointer goes over everything. */
+export function liftAgentPointer(): void {
+  const pointer = windowOf("pointer");
+  if (pointer?.isVisible()) pointer.setAlwaysOnTop(true, OVERLAY_TOP_LEVEL);
+}
+
 /** The taskbar is a topmost window itself and may end up over ours. A person at the overlay, or in a menu, comes first. */
 export function keepOverlayAboveTaskbar(why: "show" | "tick" | "focus"): void {
   const window = liveOverlayWindow();
@@ -42,6 +49,7 @@ export function keepOverlayAboveTaskbar(why: "show" | "tick" | "focus"): void {
   }
   if (shouldRaise(read)) {
     placeJustAbove(hwnd, read.taskbarHwnd);
+    liftAgentPointer();
     told.raises += 1;
     if (told.raises > OVERLAY_Z_LOG_MAX) return;
     hudTrace("hud", `zorder taskbar=above action=raised result=${zOrderNow(hwnd, rect).taskbar} why=${why}`);

@@ -31,8 +31,12 @@ export function keepOnDisplay(window: BrowserWindow): void {
 
 /** Where the window lies in physical screen pixels; only Windows tells these apart from its own. */
 export function physicalBounds(window: BrowserWindow): Rectangle {
-  const bounds = window.getBounds();
-  return screen.dipToScreenRect ? screen.dipToScreenRect(window, bounds) : bounds;
+  return toPhysical(window, window.getBounds());
+}
+
+/** By the scale of the window's display; without a window, by that of the display nearest to the rectangle. */
+export function toPhysical(window: BrowserWindow | null, rect: Rectangle): Rectangle {
+  return screen.dipToScreenRect ? screen.dipToScreenRect(window, rect) : rect;
 }
 
 /** How much of the window the taskbar and its like may cover. */

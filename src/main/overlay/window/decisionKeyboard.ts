@@ -26,7 +26,8 @@ export function mayTakeDecisionKeyboard(facts: DecisionKeyboardFacts): { take: b
   return isPms ? { take: true, why: "foreground-pms" } : { take: false, why: "foreground-elsewhere" };
 }
 
-function exeName(exe: string): string {
+/** As names of programs are compared: in lower case and without ".exe". */
+export function exeName(exe: string): string {
   return exe
     .trim()
     .toLowerCase()

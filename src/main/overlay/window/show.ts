@@ -2,7 +2,7 @@ import type { BrowserWindow } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
 import { sendWhenLoaded } from "../../webApp/broadcast.ts";
 import { overlayWantsProtection } from "../shield/shieldState.ts";
-import { guardPlace, keepOverlayAboveTaskbar } from "./aboveTaskbar.ts";
+import { guardPlace, keepOverlayAboveTaskbar, liftAgentPointer } from "./aboveTaskbar.ts";
 import { keepOutOfCaptures } from "./captures.ts";
 import { armClickThrough } from "./clickThrough.ts";
 
@@ -13,6 +13,7 @@ export function showOverlayWindow(window: BrowserWindow, how: "show" | "inactive
   armClickThrough(window);
   if (overlayWantsProtection()) keepOutOfCaptures(window);
   keepOverlayAboveTaskbar("show");
+  liftAgentPointer();
   guardPlace();
   sendWhenLoaded(window, IPC.EVENT_OVERLAY_SHOWN, undefined);
 }

@@ -62,6 +62,12 @@ test("the registry is read: texts, whole numbers and the keys under a key", () =
   assert.deepEqual(desktop().registryKeys(`${apps}\\Nothing`), []);
 });
 
+test("without the library that hides it, the system pointer stays and nothing throws", () => {
+  assert.equal(desktop().startMagnification(), false);
+  assert.equal(desktop().showSystemCursor(false), false);
+  desktop().stopMagnification();
+});
+
 function startNode(script: string): ChildProcess {
   return spawn(process.execPath, ["-e", script], { stdio: "ignore" });
 }

@@ -6,6 +6,7 @@ import { windowsCredentials } from "./credentials.ts";
 import { foregroundCalls } from "./foregroundThread.ts";
 import { inputCalls } from "./input.ts";
 import { loadKoffi } from "./koffi.ts";
+import { magnificationCalls } from "./magnification.ts";
 import { processCalls } from "./processes.ts";
 import { registryCalls } from "./registry.ts";
 import { killTreeByTool, runPowerShell, startPowerShell, startProgram } from "./tools.ts";
@@ -21,6 +22,7 @@ export function windowsDesktop(): Desktop {
       ...windowCalls(koffi, (pid) => processes.processExeName(pid)?.toLowerCase() ?? null),
       ...foregroundCalls,
       ...inputCalls(koffi),
+      ...magnificationCalls(koffi),
       ...processes,
       ...registryCalls(koffi),
       startProgram,

@@ -1,7 +1,11 @@
 /** How far the notch hangs from the top edge of the display, and the tab stands on the bottom one. */
 export const HOUSE_DEPTH = 40;
+/** Its glass is this much deeper and wider, and fades out over a margin. */
+const GLASS = { depth: HOUSE_DEPTH + 44, side: 40, margin: 32 };
 /** The path runs on past the display's edge, so that its soft outline is not thin there. */
 const PAST_EDGE = 40;
+
+const faceWidths = new WeakMap<HTMLElement, number>();
 
 export interface House {
   faceLeft: number;
@@ -34,7 +38,23 @@ export function housePath({ faceLeft, faceRight, lineY, faceY }: House): string 
 
 /** Draws the shape round a face of that width, centred on the display. A change of width glides there. */
 export function drawHouse(piece: HTMLElement, faceWidth: number, faceY: number): void {
-  const path = `path("${housePath({ faceLeft: -faceWidth / 2, faceRight: faceWidth / 2, lineY: 0, faceY })}")`;
-  for (const shape of piece.querySelectorAll("path")) shape.style.setProperty("d", path);
-  piece.style.setProperty("--span", `${faceWidth / 2 + shoulderWidth(faceY) + 32}px`);
+  const draw = (shapes: string, half: number, depth: number) => {
+    const path = `path("${housePath({ faceLeft: -half, faceRight: half, lineY: 0, faceY: depth })}")`;
+    for (const shape of piece.querySelectorAll<SVGElement>(shapes)) shape.style.setProperty("d", path);
+  };
+  draw("path:not(.glass-shape)", faceWidth / 2, faceY);
+  draw(".glass-shape", faceWidth / 2 + GLASS.side, Math.sign(faceY) * GLASS.depth);
+  faceWidths.set(piece, faceWidth);
+  piece.style.setProperty("--span", `${glassExtent(faceWidth).reach}px`);
+}
+
+/** Undefined for a piece that was never drawn. */
+export function faceWidthOf(piece: HTMLElement): number | undefined {
+  return faceWidths.get(piece);
+}
+
+/** How far the glass round a face of that width goes: to each side of the display's centre, and in from its edge. */
+export function glassExtent(faceWidth: number): { reach: number; depth: number } {
+  const reach = faceWidth / 2 + GLASS.side + shoulderWidth(GLASS.depth) + GLASS.margin;
+  return { reach, depth: GLASS.depth + GLASS.margin };
 }

@@ -2,10 +2,10 @@ import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
 import { offer, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { tarnel, tell } from "../../shared/tarnel.ts";
+import { refreshNotchGlass } from "../glass/layGlass.ts";
 import { keepCurrent } from "../moving.ts";
 import { drawHouse, HOUSE_DEPTH } from "./house.ts";
 import { type IslandLine, islandLine } from "./islandLine.ts";
-import { reportChrome } from "./report.ts";
 
 const notch = byId("agent-notch");
 const island = byId("agent-island");
@@ -51,7 +51,7 @@ function showIsland(shown: boolean): void {
   if (island.classList.contains("on") === shown) return;
   island.classList.toggle("on", shown);
   notch.classList.toggle("on", shown);
-  reportChrome();
+  refreshNotchGlass();
 }
 
 function paintWords(): boolean {
@@ -69,7 +69,7 @@ function sizeIsland(): void {
   if (width === faceWidth) return;
   faceWidth = width;
   drawHouse(notch, width, HOUSE_DEPTH);
-  reportChrome();
+  refreshNotchGlass();
 }
 
 function relabel(label: string): void {

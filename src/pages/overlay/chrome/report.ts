@@ -2,10 +2,10 @@ import { CHROME_FLOOR_GLOW_PX, maxLineWidth, type Rect } from "../../../shared/c
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { tarnel } from "../../shared/tarnel.ts";
-import { HOUSE_DEPTH, shoulderWidth } from "./house.ts";
+import { faceWidthOf, glassExtent, HOUSE_DEPTH, shoulderWidth } from "./house.ts";
 
 const island = byId("agent-island");
-const islandInner = byId("island-inner");
+const notch = byId("agent-notch");
 const card = byId("card");
 
 const HOUSE_MARGIN = 22;
@@ -69,20 +69,25 @@ function paintedPieces(): Map<Piece, Rect[]> {
       [width - glow, 0, width, height],
     );
     if (island.classList.contains("on")) {
-      const reach = islandInner.offsetWidth / 2 + shoulderWidth(HOUSE_DEPTH) + HOUSE_MARGIN;
-      add("island", [centre - reach, 0, centre + reach, HOUSE_DEPTH + HOUSE_MARGIN]);
+      const { reach, depth } = houseExtent(faceWidthOf(notch) ?? 0, root.dataset.notchbd);
+      add("island", [centre - reach, 0, centre + reach, depth]);
     }
   }
   if (root.dataset.progress === "on") {
     // As wide as the line may yet grow, so that its growing needs no report.
-    const reach = maxLineWidth(width) / 2 + shoulderWidth(HOUSE_DEPTH) + HOUSE_MARGIN;
-    add("tab", [centre - reach, height - HOUSE_DEPTH - HOUSE_MARGIN, centre + reach, height]);
+    const { reach, depth } = houseExtent(maxLineWidth(width), root.dataset.tabbd);
+    add("tab", [centre - reach, height - depth, centre + reach, height]);
   }
   if (root.dataset.hud === "on") {
     const box = card.getBoundingClientRect();
     add("hud", [box.left - HUD_MARGIN, box.top - HUD_MARGIN, box.right + HUD_MARGIN, box.bottom + HUD_MARGIN]);
   }
   return pieces;
+}
+
+function houseExtent(faceWidth: number, glass: string | undefined): { reach: number; depth: number } {
+  if (glass === "ready") return glassExtent(faceWidth);
+  return { reach: faceWidth / 2 + shoulderWidth(HOUSE_DEPTH) + HOUSE_MARGIN, depth: HOUSE_DEPTH + HOUSE_MARGIN };
 }
 
 function insideWindow(left: number, top: number, right: number, bottom: number): Rect {

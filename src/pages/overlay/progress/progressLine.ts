@@ -4,7 +4,8 @@ import type { ProgressHudView } from "../../../shared/progressHud.ts";
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { drawHouse, HOUSE_DEPTH } from "../chrome/house.ts";
-import { reportChrome } from "../chrome/report.ts";
+import { probeMotion, resetConsoleLines } from "../glass/consoleLines.ts";
+import { refreshTabGlass } from "../glass/layGlass.ts";
 import { glideToward, lineHeldAfterState, progressLineVisible } from "./rules.ts";
 import { opensRun, paintTape, pruneLeftOf, resetTape, runningStep, tapeIsEmpty } from "./tape.ts";
 
@@ -39,6 +40,7 @@ export function paintProgress(next: ProgressHudView | null): void {
   if (next?.visible) held = false;
   if (!next || opensRun(next)) {
     resetTape();
+    resetConsoleLines();
     width = 0;
   }
   if (next) paintTape(next, lineShown());
@@ -65,7 +67,7 @@ function switchLine(): void {
   if (shown === lineShown()) return;
   root.dataset.progress = shown ? "on" : "off";
   tab.classList.toggle("on", shown);
-  reportChrome();
+  refreshTabGlass();
 }
 
 function lineShown(): boolean {
@@ -104,6 +106,7 @@ function measure(): void {
   line.classList.toggle("scrolls", scrolls);
   line.classList.toggle("spins", slot !== undefined);
   line.classList.toggle("running", view?.paused === false);
+  probeMotion();
 }
 
 function setWidth(next: number): void {
@@ -111,6 +114,7 @@ function setWidth(next: number): void {
   width = next;
   line.style.width = `${width + 2 * PADDING}px`;
   drawHouse(tab, width + 2 * PADDING, -HOUSE_DEPTH);
+  refreshTabGlass();
 }
 
 /** Moves the words and the spinner on, and answers whether either has further to go. */
