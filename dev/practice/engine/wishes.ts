@@ -4,6 +4,8 @@ import { join } from "node:path";
 /** How the practice's engine is to behave. Tests and developers ask; without a wish it does its work well. */
 export interface EngineWishes {
   trouble?: Trouble;
+  /** The lasting wishes hold only for calls with these words in them, such as "clinic-config clear". */
+  onlyIn?: string;
   /** How many lines a flood has. */
   lines?: number;
   /** How long one small movement takes. */
@@ -74,7 +76,8 @@ const WISHES_FILE = "practice-engine.json";
 const NEXT_RUN_FILE = "practice-engine-next.json";
 
 export function readWishes(): EngineWishes {
-  return { ...readFile(join(ownHome(), WISHES_FILE)), ...parse(process.env[WISHES_VARIABLE]) };
+  const wishes = { ...readFile(join(ownHome(), WISHES_FILE)), ...parse(process.env[WISHES_VARIABLE]) };
+  return process.argv.join(" ").includes(wishes.onlyIn ?? "") ? wishes : { paceMs: wishes.paceMs };
 }
 
 /** For every run from now on. A run that holds still goes on unless the new wishes name the same place. */

@@ -41,7 +41,7 @@ import { readRecallsOnScreen } from "./singleStep/recall.ts";
 type ImportListener = Parameters<NonNullable<PMSAdapter["setPatientsImportedNotifier"]>>[0];
 
 /** Reaches a practice software by working its windows. What a walk through today's charts read is remembered for an hour. */
-class ScreenAdapter implements PMSAdapter {
+export class ScreenAdapter implements PMSAdapter {
   readonly descriptor: AdapterDescriptor;
   protected readonly pms: ScreenPms;
   #roster: RosterCache | null = null;

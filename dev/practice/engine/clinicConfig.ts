@@ -1,0 +1,22 @@
+// The file in which the engine keeps what a clinic lays over its profiles, by practice software.
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+type Overrides = Record<string, Record<string, string>>;
+
+export function clinicConfigFile(home: string): string {
+  return join(home, "clinic_config.json");
+}
+
+/** Throws for a torn file. */
+export function readOverrides(home: string): Overrides {
+  const file = clinicConfigFile(home);
+  return existsSync(file) ? JSON.parse(readFileSync(file, "utf8")).overrides : {};
+}
+
+/** Takes the place of the software's earlier override; null leaves it none. */
+export function putOverride(home: string, pmsId: string, patch: Record<string, string> | null): void {
+  const { [pmsId]: _, ...others } = readOverrides(home);
+  const own = patch && { [pmsId]: { ...patch, _applied_by: "tarnel", _applied_at: new Date().toISOString() } };
+  writeFileSync(clinicConfigFile(home), JSON.stringify({ overrides: { ...others, ...own } }, null, 2));
+}

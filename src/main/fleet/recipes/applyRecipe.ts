@@ -1,0 +1,80 @@
+/** Applies a recipe that came from another clinic, and keeps it only when the smoke test shows that it does no harm. */
+
+import type { ApplyRecipeResult } from "../../../shared/channels/preferences.ts";
+import { adapterRegistry } from "../../adapters/registry.ts";
+import { canSmokeTest, smokeTestAdapterById } from "../../adapters/smokeTest.ts";
+import { parseJson } from "../../engine/rows/engineRow.ts";
+import { inRecipeLine, prepareFix, queueFixOutcome, type SettableFix } from "./fixes.ts";
+import { validateRecipe } from "./recipe.ts";
+
+/** A test that failed with such words says nothing of the fix. */
+const MACHINERY_TROUBLE = /spawn|ENOENT|EPIPE|ECONN|timed?\s*out|python|corvane-cua|failed to run|not installed/i;
+
+/** Never rejects. What the recipe says of its own trust counts for nothing. */
+export async function applyRecipe(recipeJson: string): Promise<ApplyRecipeResult> {
+  const input = parseJson(recipeJson);
+  if (input === undefined) return refused("recipe json did not parse");
+  const checked = validateRecipe(input);
+  if (!checked.ok) return refused(`invalid recipe: ${checked.error}`);
+  const { pms_id, failure_code, quirk_signature, pms_version, fix } = checked.recipe;
+  if (!quirk_signature.startsWith(`${pms_id}::${failure_code}`)) {
+    return refused("quirk_signature does not match pms_id::failure_code");
+  }
+  if (!adapterRegistry.resolveAdapterIdForPms(pms_id)) return noAdapter(pms_id);
+  if (fix.type === "skill_ref") {
+    return refused(
+      "skill_ref recipe references a fleet skill by signature — pull + install it via the skill-share path, not applyRecipe",
+    );
+  }
+  const changedPms = fix.type === "profile_override" ? fix.pms_id : pms_id;
+  const adapterId = adapterRegistry.resolveAdapterIdForPms(changedPms);
+  if (!adapterId) return noAdapter(changedPms);
+  if (fix.type === "profile_override" && pms_version !== null) {
+    return refused(
+      `recipe targets pms_version '${pms_version}' but this Tarnel has no local version signal — not applying a versioned override unconfirmed`,
+    );
+  }
+  return inRecipeLine(() => tryFix(fix, adapterId, pms_id));
+}
+
+async function tryFix(fix: SettableFix, adapterId: string, recipePmsId: string): Promise<ApplyRecipeResult> {
+  const isKnob = fix.type === "env_tune";
+  const prepared = await prepareFix(fix);
+  if (!prepared) return notInForce("apply failed: could not read the current override");
+  if (prepared.inForce) {
+    return notInForce(`${isKnob ? "env knob already set" : "profile override already present"} — nothing to apply`);
+  }
+  const set = await prepared.set();
+  if (!set.ok) return notInForce(`apply failed: ${set.detail}`);
+
+  const note = isKnob ? `set ${fix.key} (in-memory override)` : "applied profile override";
+  if (!canSmokeTest(adapterId)) return inForce(`${note}; applied without a smoke test`);
+  const test = await smokeTestAdapterById(adapterId);
+  if (test.ok) {
+    queueFixOutcome("fix_applied", recipePmsId);
+    const passed = "applied preventively — local smoke test passed (do-no-harm proven, not a verified resolution)";
+    return { ...inForce(`${note}; ${passed}`), verified: true };
+  }
+
+  const back = await prepared.takeBack();
+  queueFixOutcome(back.ok ? "fix_reverted" : "unresolved", recipePmsId);
+  const why = test.detail || test.headline || "no data";
+  const failure = `${note}; re-verify ${MACHINERY_TROUBLE.test(why) ? "could not run" : "failed"} (${why})`;
+  return back.ok ? notInForce(`${failure} — reverted`) : inForce(`${failure} — could not be reverted (${back.detail})`);
+}
+
+function noAdapter(pmsId: string): ApplyRecipeResult {
+  return refused(`no adapter on this machine for pms '${pmsId}'`);
+}
+
+function refused(detail: string): ApplyRecipeResult {
+  return { applied: false, verified: false, signature_matched: false, detail };
+}
+
+function notInForce(detail: string): ApplyRecipeResult {
+  return { applied: false, verified: false, signature_matched: true, detail };
+}
+
+function inForce(detail: string): ApplyRecipeResult {
+  return { applied: true, verified: false, signature_matched: true, detail };
+}
