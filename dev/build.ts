@@ -8,6 +8,9 @@ const target = join(root, "build");
 
 const common: BuildOptions = { bundle: true, logLevel: "warning", sourcemap: true, absWorkingDir: root };
 
+/** They can't be bundled, so a release holds them as packages. */
+export const NATIVE_MODULES = ["koffi", "uiohook-napi"] as const;
+
 const PRACTICE_DESKTOP = join(target, "practice/desktop.cjs");
 
 /** Before the program's folder, these make either shell load the practice's desktop first. A packaged build takes none. */
@@ -17,16 +20,7 @@ export const WITH_PRACTICE = ["--require", PRACTICE_DESKTOP];
 export async function buildProgram(): Promise<void> {
   rmSync(target, { recursive: true, force: true });
   await Promise.all([
-    build(mainBuild()),
-    build({
-      ...common,
-      entryPoints: ["src/pageApi/corvaneTarnel.ts", "src/pageApi/roomListener.ts"],
-      outdir: "build/pageApi",
-      outExtension: { ".js": ".cjs" },
-      platform: "browser",
-      format: "cjs",
-      external: ["electron"],
-    }),
+    buildShippedPart(root),
     build({
       ...common,
       entryPoints: ["dev/practice/desktop/start.ts"],
@@ -37,10 +31,20 @@ export async function buildProgram(): Promise<void> {
       packages: "external",
       define: { "import.meta.url": "__filename" },
     }),
-    ...pages().map((page) => build(pageBuild(page))),
   ]);
+}
+
+/** Builds all that a clinic gets into `build/` of that folder. A release names its build settings, and has no source maps. */
+export async function buildShippedPart(folder: string, release?: BuildSettings): Promise<void> {
+  const within = (path?: string) => path && join(folder, path);
+  const builds: BuildOptions[] = [mainBuild(release), pageApiBuild(), ...pages().map(pageBuild)];
+  await Promise.all(
+    builds.map((each) =>
+      build({ ...each, outfile: within(each.outfile), outdir: within(each.outdir), sourcemap: !release }),
+    ),
+  );
   for (const page of pages())
-    cpSync(join(root, `src/pages/${page}/${page}.html`), join(target, `pages/${page}/index.html`));
+    cpSync(join(root, `src/pages/${page}/${page}.html`), join(folder, `build/pages/${page}/index.html`));
 }
 
 /** The main process. A packaged build gets its build settings here, and believes no others. */
@@ -52,12 +56,24 @@ export function mainBuild(builtWith: Partial<BuildSettings> = {}): BuildOptions 
     platform: "node",
     target: "node24",
     format: "esm",
-    external: ["electron", "koffi", "uiohook-napi"],
+    external: ["electron", ...NATIVE_MODULES],
     define: { BUILT_WITH: JSON.stringify(builtWith) },
     // Dependencies written as CommonJS ask for Node's own modules with require.
     banner: {
       js: 'import { createRequire as requireFrom } from "node:module"; const require = requireFrom(import.meta.url);',
     },
+  };
+}
+
+function pageApiBuild(): BuildOptions {
+  return {
+    ...common,
+    entryPoints: ["src/pageApi/corvaneTarnel.ts", "src/pageApi/roomListener.ts"],
+    outdir: "build/pageApi",
+    outExtension: { ".js": ".cjs" },
+    platform: "browser",
+    format: "cjs",
+    external: ["electron"],
   };
 }
 

@@ -26,11 +26,12 @@ if (process.env.npm_lifecycle_event === "pretest:wine") {
     { command: "wine", package: "wine wine64" },
     { command: "xauth", package: "xauth" },
     { command: "flock", package: "util-linux" },
+    { command: "osslsigncode", package: "osslsigncode" },
   );
 }
 
 installNodePackages();
-if (process.platform === "linux") installPrograms();
+if (process.platform === "linux" && process.env.npm_lifecycle_event !== "prepackage") installPrograms();
 
 /** A copy of the lock file tells what was installed last. */
 function installNodePackages() {

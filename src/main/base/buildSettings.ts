@@ -7,7 +7,7 @@ export type BuildSettings = typeof DEFAULTS;
 declare const BUILT_WITH: Partial<BuildSettings> | undefined;
 
 /** The maker's hosts and the agreement's text belong to nobody as they stand here, and no key is set. */
-const DEFAULTS = {
+export const DEFAULTS = {
   /** The web app lives on this domain and its subdomains; the marketing host is not part of it. */
   webAppDomain: "corvane.example",
   marketingHosts: ["corvane.example", "www.corvane.example"],

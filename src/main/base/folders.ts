@@ -13,6 +13,11 @@ export function userDataPath(...names: string[]): string {
   return join(userDataFolder(), ...names);
 }
 
+/** Programs that we open inherit our working folder, and no installer can replace a folder that one of them is in. */
+export function leaveInstallFolder(): void {
+  process.chdir(userDataFolder());
+}
+
 /** The private folder for the side files of engine runs. */
 export function chartsTempDir(): string {
   const folder = join(tmpdir(), "corvane-od-charts");

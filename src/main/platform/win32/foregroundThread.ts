@@ -4,12 +4,11 @@
  * koffi's `.async` won't do, since input must be attached, used and detached by one and the same thread.
  */
 import { once } from "node:events";
-import { createRequire } from "node:module";
-import { type MessagePort, Worker } from "node:worker_threads";
+import type { MessagePort, Worker } from "node:worker_threads";
 import { log, messageOf } from "../../base/log.ts";
 import { withTimeout } from "../../base/timing.ts";
 import type { Desktop } from "../contract.ts";
-import { type Koffi, toHandle } from "./koffi.ts";
+import { type Koffi, startKoffiThread, toHandle } from "./koffi.ts";
 
 /** Also covers the thread's start on a busy computer. */
 const LONGEST_CHANGE_MS = 5000;
@@ -34,7 +33,7 @@ function inTurn(change: Change): Promise<boolean> {
 
 async function askThread(change: Change): Promise<boolean> {
   try {
-    thread ??= startThread();
+    thread ??= startKoffiThread(serveChanges);
     thread.postMessage(change);
     const [inFront] = await withTimeout(once(thread, "message"), LONGEST_CHANGE_MS, "Windows did not answer");
     return inFront;
@@ -47,16 +46,7 @@ async function askThread(change: Change): Promise<boolean> {
   }
 }
 
-function startThread(): Worker {
-  const koffi = JSON.stringify(createRequire(import.meta.url).resolve("koffi"));
-  const script = `(${serveChanges})(require(${koffi}), require("node:worker_threads").parentPort)`;
-  const worker = new Worker(script, { eval: true, execArgv: [] });
-  // Whoever waits for a change hears of the error.
-  worker.on("error", () => {}).unref();
-  return worker;
-}
-
-/** Runs on the other thread, as text, so that it needs no file beside the bundle: it may use only its parameters. */
+/** Runs on the other thread: it may use only its parameters. */
 function serveChanges(koffi: Koffi, mainThread: MessagePort): void {
   const user32 = koffi.load("user32.dll");
   const kernel32 = koffi.load("kernel32.dll");

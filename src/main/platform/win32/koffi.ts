@@ -1,4 +1,5 @@
 import { createRequire } from "node:module";
+import { type MessagePort, Worker } from "node:worker_threads";
 import type { WindowHandle } from "../contract.ts";
 
 export type Koffi = typeof import("koffi");
@@ -9,6 +10,19 @@ export function loadKoffi(): Koffi {
   // Any number but 0 says yes, also one whose first byte is 0.
   koffi.alias("BOOL", "int32");
   return koffi;
+}
+
+/**
+ * Starts a thread that never keeps the program alive. It gets `work` as text, so that it needs no file beside the
+ * bundle: `work` may use only its parameters.
+ */
+export function startKoffiThread(work: (koffi: Koffi, mainThread: MessagePort) => void): Worker {
+  const koffi = JSON.stringify(createRequire(import.meta.url).resolve("koffi"));
+  const script = `(${work})(require(${koffi}), require("node:worker_threads").parentPort)`;
+  const thread = new Worker(script, { eval: true, execArgv: [] });
+  // Whoever waits for its answer hears of the error.
+  thread.on("error", () => {}).unref();
+  return thread;
 }
 
 /** A handle as Win32 calls take it; what isn't one becomes "no window". */

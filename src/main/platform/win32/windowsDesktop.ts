@@ -9,6 +9,7 @@ import { loadKoffi } from "./koffi.ts";
 import { magnificationCalls } from "./magnification.ts";
 import { processCalls } from "./processes.ts";
 import { registryCalls } from "./registry.ts";
+import { signatureReport } from "./signatureThread.ts";
 import { killTreeByTool, runPowerShell, startPowerShell, startProgram } from "./tools.ts";
 import { windowCalls } from "./windows.ts";
 
@@ -26,7 +27,7 @@ export function windowsDesktop(): Desktop {
       ...processes,
       ...registryCalls(koffi),
       startProgram,
-      signatureReport: emptyDesktop.signatureReport,
+      signatureReport,
       runPowerShell,
       startPowerShell: (scriptFile) => startPowerShell(scriptFile, processes.endWithProgram),
       hearInput: hearGlobalInput,

@@ -1,0 +1,78 @@
+// What keeps a release from being packaged, one sentence a fault. The build settings' own defaults say what is needed.
+import { statSync } from "node:fs";
+import { join } from "node:path";
+import { type BuildSettings, DEFAULTS } from "../../src/main/base/buildSettings.ts";
+import { signingKey } from "../../src/main/updates/overTheAir/manifest.ts";
+import { isJsonObject } from "../../src/shared/json.ts";
+
+/** Nothing, the word itself, or a host under the domain that is kept for examples. */
+const PLACEHOLDER = /^\s*$|PLACEHOLDER|\.example(?![\w-]|\.\w)/;
+
+/** The texts that would cost a clinic its updates or its diagnostics without a word, were they mistyped. */
+const FORMS: { [Name in keyof BuildSettings]?: [mustBe: string, fits: (text: string) => boolean] } = {
+  appUpdateFeedUrl: ["an https address", (text) => URL.parse(text)?.protocol === "https:"],
+  publisherDn: ['a subject as Windows writes it, "CN=…, O=…, L=…, S=…, C=…"', isWindowsSubject],
+  cuaUpdatePublicKeyPem: ["an Ed25519 public key as PEM", (text) => signingKey(text) !== null],
+  watchtowerPublicKey: ["32 bytes in base64", (text) => /^[A-Za-z0-9+/]{43}=$/.test(text)],
+  bundleKeyLabel: ["21 ASCII characters", (text) => /^[ -~]{21}$/.test(text)],
+};
+
+const RUNTIME_NEEDS = {
+  interpreter: "python/python.exe",
+  engine: "corvane-cua/src/corvane_cua/__init__.py",
+};
+
+export function faultsOfValues(values: unknown): string[] {
+  return isJsonObject(values) ? faultsOfGroup(values, DEFAULTS, "") : ["the release values are no JSON object"];
+}
+
+export function faultsOfRuntime(folder: string): string[] {
+  return Object.entries(RUNTIME_NEEDS)
+    .map(([what, file]) => [what, join(folder, file)] as const)
+    .filter(([, path]) => !isFile(path))
+    .map(([what, path]) => `the runtime has no ${what}: ${path} is missing`);
+}
+
+export function faultsOfCertificate(env: NodeJS.ProcessEnv): string[] {
+  return Object.entries({ WIN_CSC_LINK: "the certificate's file", WIN_CSC_KEY_PASSWORD: "the certificate's password" })
+    .filter(([name]) => !env[name])
+    .map(([name, what]) => `${name}, ${what}, is not set in the environment`);
+}
+
+function faultsOfGroup(given: Record<string, unknown>, defaults: Record<string, unknown>, within: string): string[] {
+  const strangers = Object.keys(given).filter((key) => !Object.hasOwn(defaults, key));
+  return [
+    ...Object.entries(defaults).flatMap(([key, model]) => faultsOf(`${within}${key}`, given[key], model)),
+    ...strangers.map((key) => `${within}${key} is no build setting`),
+  ];
+}
+
+function faultsOf(name: string, value: unknown, model: unknown): string[] {
+  if (value === undefined || value === null) return [`${name} is missing`];
+  if (kindOf(value) !== kindOf(model)) return [`${name} must be ${kindOf(model)}`];
+  if (Array.isArray(value) && Array.isArray(model))
+    return value.flatMap((each, index) => faultsOf(`${name}[${index}]`, each, model[0] ?? each));
+  if (isJsonObject(value) && isJsonObject(model)) return faultsOfGroup(value, model, `${name}.`);
+  if (typeof value !== "string") return [];
+  if (PLACEHOLDER.test(value)) return [`${name} is still a placeholder`];
+  const [mustBe, fits] = FORMS[name as keyof BuildSettings] ?? [];
+  return fits?.(value) === false ? [`${name} must be ${mustBe}`] : [];
+}
+
+function kindOf(value: unknown): string {
+  if (Array.isArray(value)) return "a list";
+  return isJsonObject(value) ? "an object" : `a ${typeof value}`;
+}
+
+/** OpenSSL calls the state "ST", which no report of Windows would ever match. */
+function isWindowsSubject(text: string): boolean {
+  return /(^|,)\s*CN\s*=/.test(text) && !/(^|,)\s*ST\s*=/.test(text);
+}
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
