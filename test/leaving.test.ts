@@ -34,7 +34,7 @@ test("a quit that the page refuses changes nothing, and Leave ends it all", asyn
   await program.order({ menu: "Quit Tarnel" });
   expect(await program.answer("Stay")).toContain("Leave this page? It isn't finished.");
   expect(await page.evaluate(() => window.corvaneTarnel.getVersion())).toBe("1.0.0");
-  expect(await windowNames(program)).toEqual(["main", "overlay", "settings"]);
+  expect(await windowNames(program)).toEqual(["main", "overlay", "pointer", "settings"]);
   expect(program.engines()).toHaveLength(1);
   expect(sessionIsOpen(program)).toBe(true);
 
