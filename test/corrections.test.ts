@@ -152,6 +152,7 @@ describe("a person has a say in how the agent works", { timeout: 120_000 }, () =
     await sees("The list of types didn't open.");
     await press("Show me how instead");
     await sees("Either way, this run is finished");
+    wish(engineHome(), { trouble: "crashes at once" });
     await press("Show me how");
     await sees("I couldn't start recording, so nothing was shown to me.");
     await keepPicture("9-no-recorder");

@@ -18,6 +18,7 @@ import { handleRoomRequests } from "./ipc/room.ts";
 import { handleTaskRequests } from "./ipc/tasks.ts";
 import { handleUpdateRequests } from "./ipc/updates.ts";
 import { handleWatchtowerRequests } from "./ipc/watchtower.ts";
+import { initDemoManager, shutdownDemoManager } from "./learning/demo/demoManager.ts";
 import { initShadowLearning, shutdownShadowLearning } from "./learning/shadow/shadowLearning.ts";
 import { ensureGpuGlassWatch } from "./overlay/glass/glassMode.ts";
 import { destroyCursorRing, watchScreenLock } from "./overlay/pointer/agentPointer.ts";
@@ -68,6 +69,7 @@ function start(): void {
     stopEngineWarmup,
     abandonEngineCheck,
     killEveryEngineChild,
+    shutdownDemoManager,
     shutdownMicGuard,
     destroyCursorRing,
     discardLeftoverRunFiles,
@@ -116,6 +118,7 @@ function start(): void {
     void provisionSkillTrustRoot();
     armNudges();
     initShadowLearning();
+    initDemoManager();
     scheduleEngineWarmup();
     initMicGuard();
   });

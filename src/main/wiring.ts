@@ -7,6 +7,7 @@ import {
   watchScreenRun,
 } from "./engine/ports.ts";
 import { getCuaVersionInfo } from "./engine/version/versionInfo.ts";
+import { startDemo as recordDemo } from "./learning/demo/start.ts";
 import { isAutomationOverlayActive } from "./overlay/current.ts";
 import { correctionFlow } from "./overlay/ports.ts";
 import { isLiveCallOverlayActive } from "./overlay/side/liveCall.ts";
@@ -14,7 +15,7 @@ import { openAgentLane } from "./overlay/trace/agentLane.ts";
 import { showMainWindowForStart } from "./room/ports.ts";
 import { showMainWindow } from "./shell/secondLaunch.ts";
 import { armCorrectionForRunEnd as armChooser, canOfferFix, offerFixOnOverlay } from "./tasks/corrections/chooser.ts";
-import { resolveAdapterIdForPms } from "./tasks/ports.ts";
+import { resolveAdapterIdForPms, startDemo } from "./tasks/ports.ts";
 import { activeVersion, getActiveCUASourceDir } from "./updates/overTheAir/engineUpdates.ts";
 import { runningEngineVersion } from "./watchtower/incidents/engineVersion.ts";
 
@@ -27,6 +28,7 @@ export function connectRooms(): void {
   correctionFlow.connect(() => ({ canOfferFix, offerFixOnOverlay }));
   armCorrectionForRunEnd.connect(armChooser);
   resolveAdapterIdForPms.connect((pmsId) => adapterRegistry.resolveAdapterIdForPms(pmsId));
+  startDemo.connect(recordDemo);
   busyElsewhere.connect(() =>
     isAutomationOverlayActive() ? "overlay" : isLiveCallOverlayActive() ? "live-call" : null,
   );

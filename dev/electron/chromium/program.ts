@@ -41,7 +41,8 @@ export const COMMON_ARGUMENTS = [
   "--disable-sync",
   "--disable-extensions",
   "--disable-popup-blocking",
-  `--disable-features=${UNSEEN}`,
+  // Our own pages have a public address here, from which Chromium would open no socket to this computer.
+  `--disable-features=${UNSEEN},LocalNetworkAccessChecks`,
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   "--disable-background-timer-throttling",

@@ -48,6 +48,8 @@ export interface EngineWishes {
     shows?: "nothing" | "another screen";
     trouble?: "is silent" | "is slow" | "splits its frames" | "dies in a frame" | "ignores quit";
   };
+  /** Fields laid over the line with which a demo's recorder names its session. */
+  demoDescriptor?: Record<string, unknown>;
   /** Asks the person before it goes on. */
   asks?: { question: string; options: string[]; topic?: string };
   /** Asks this before that, and doesn't wait for an answer. */
@@ -63,6 +65,7 @@ export type Trouble =
   | "floods its errors"
   | "floods its output"
   | "closes its pipes"
+  | "closes its input"
   | "ignores its end"
   | "leaves a child behind"
   | "splits its output at odd bytes"

@@ -3,9 +3,11 @@ import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { BuildSettings } from "../../../src/main/base/buildSettings.ts";
 import { AccountRoutes } from "./routes/account.ts";
+import { learningRoutes } from "./routes/learning.ts";
 import { ModelService } from "./routes/model/ModelService.ts";
 import { pageRoutes } from "./routes/page.ts";
 import type { Practice, Routes, ServerArea } from "./routes/route.ts";
+import { SpeechService } from "./routes/SpeechService.ts";
 import { SupportRoutes } from "./routes/support.ts";
 import { TextMessageService } from "./routes/textMessages.ts";
 import { todayRoutes } from "./routes/today.ts";
@@ -28,8 +30,10 @@ export async function startWebApp(port = 0) {
 
   const areas = {
     account: new AccountRoutes(),
+    learning: learningRoutes(practice),
     model: new ModelService(practice),
     phones: new TextMessageService(practice),
+    speech: new SpeechService(practice),
     support: new SupportRoutes(),
     today: todayRoutes(practice),
     updates: updateRoutes(practice),
@@ -50,10 +54,18 @@ export async function startWebApp(port = 0) {
     requests.push({ method: incoming.method ?? "", path: url.pathname, headers: incoming.headers });
     serve(routes, url, incoming, outgoing).catch(() => outgoing.destroy());
   });
+  server.on("upgrade", (incoming, line, head) =>
+    areas.speech.upgrade(
+      incoming,
+      line.on("error", () => {}),
+      head,
+    ),
+  );
   const stop = () =>
     new Promise<void>((resolve) => {
       server.close(() => resolve());
       server.closeAllConnections();
+      areas.speech.hangUp();
     });
   return Object.assign(practice, areas, { buildSettings, requests, stop, [Symbol.asyncDispose]: stop });
 }

@@ -19,6 +19,9 @@ export const DEFAULTS = {
   engineLaneOrigin: "https://engine.corvane.example",
   modelServiceOrigin: "https://api.anthropic.com",
   textMessageOrigin: "https://api.twilio.com",
+  /** The speech service, which hears the narration of a demo: as a whole, and live for the captions. */
+  speechOrigin: "https://api.deepgram.com",
+  speechStreamOrigin: "wss://api.deepgram.com",
   /** Where Open Dental's own installation says how to reach the database. */
   openDentalConfigPaths: [
     "C:/Program Files (x86)/Open Dental/FreeDentalConfig.xml",

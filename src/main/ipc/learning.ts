@@ -1,3 +1,5 @@
+import { getDemoStatus, stopDemo } from "../learning/demo/demoManager.ts";
+import { startDemo } from "../learning/demo/start.ts";
 import { setShadowConsent } from "../learning/shadow/consent.ts";
 import { shadowMineNow } from "../learning/shadow/mining.ts";
 import { actShadowProposal, listShadowProposals } from "../learning/shadow/proposals.ts";
@@ -11,5 +13,9 @@ export function handleLearningRequests(): void {
     SHADOW_LIST_PROPOSALS: listShadowProposals,
     SHADOW_ACT_PROPOSAL: ({ proposalId, action }) => actShadowProposal(proposalId, action),
     SHADOW_MINE_NOW: shadowMineNow,
+
+    DEMO_START: startDemo,
+    DEMO_STOP: stopDemo,
+    DEMO_STATUS: getDemoStatus,
   });
 }

@@ -3,6 +3,7 @@ import { getSettings, saveSettings } from "../base/settings.ts";
 import { TARNEL_VERSION } from "../base/version.ts";
 import { interruptRepairCommit } from "../engine/gates/repairCommit.ts";
 import { stopShadowIfSwitchedOff } from "../learning/shadow/consent.ts";
+import { syncTeachConsentWithSettings } from "../learning/teachConsent.ts";
 import { reapplyCursorRing } from "../overlay/pointer/agentPointer.ts";
 import { applyCaptureShield } from "../overlay/shield/captureShield.ts";
 import { syncRoomListenerWithSettings } from "../room/listening.ts";
@@ -28,6 +29,7 @@ export function handleProgramRequests(): void {
       const saved = saveSettings(patch);
       syncMicGuardWithSettings();
       alignLoginItem();
+      syncTeachConsentWithSettings();
       void stopShadowIfSwitchedOff();
       applyCaptureShield();
       syncRoomListenerWithSettings();

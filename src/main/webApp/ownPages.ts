@@ -30,7 +30,8 @@ export function announceOwnPages(): void {
 }
 
 /** Serves the program's own pages from what was built with it. A partition must be told so on its own. */
-export function serveOwnPages(pages = session.defaultSession): void {
+export function serveOwnPages(pages = session.defaultSession, socketOrigin?: string): void {
+  const policy = CONTENT_SECURITY_POLICY + (socketOrigin ? `; connect-src ${socketOrigin}` : "");
   pages.protocol.handle(SCHEME, async ({ url }) => {
     const { host, pathname } = new URL(url);
     const [, page, file] = /^\/(\w+)\/([\w.-]+)$/.exec(pathname) ?? [];
@@ -39,7 +40,7 @@ export function serveOwnPages(pages = session.defaultSession): void {
     try {
       const body = await readFile(join(app.getAppPath(), "build/pages", page, file));
       return new Response(new Uint8Array(body), {
-        headers: { "content-type": type, "content-security-policy": CONTENT_SECURITY_POLICY },
+        headers: { "content-type": type, "content-security-policy": policy },
       });
     } catch {
       return new Response(null, { status: 404 });

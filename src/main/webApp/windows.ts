@@ -29,9 +29,8 @@ export function roleOf(page: WebContents): WindowRole | null {
   return null;
 }
 
-/** The room listener's window doesn't count: its page only holds the microphone, and a reload would break that off. */
+/** Those whose page only holds the microphone don't count: a reload would break that off. */
 export function liveWindows(): BrowserWindow[] {
-  return BrowserWindow.getAllWindows().filter(
-    (window) => !window.isDestroyed() && window !== windowOf("room-listener"),
-  );
+  const hidden = [windowOf("room-listener"), windowOf("narration")];
+  return BrowserWindow.getAllWindows().filter((window) => !window.isDestroyed() && !hidden.includes(window));
 }

@@ -2,7 +2,16 @@ import { z } from "zod";
 
 /** The program's windows, by what they are for. */
 export type WindowRole =
-  "main" | "settings" | "agreement" | "overlay" | "live-call" | "snippet" | "pointer" | "update-card" | "room-listener";
+  | "main"
+  | "settings"
+  | "agreement"
+  | "overlay"
+  | "live-call"
+  | "snippet"
+  | "pointer"
+  | "update-card"
+  | "room-listener"
+  | "narration";
 
 /** Who may use a channel. */
 export interface Callers {

@@ -26,6 +26,7 @@ export const demoStop = z.object({
   demoId: id(80).regex(/^[A-Za-z0-9][A-Za-z0-9._-]*$/, "demoId must be a slug"),
   decision: z.enum(["finish", "save", "discard"]),
 });
+export type DemoStopRequest = z.infer<typeof demoStop>;
 
 const clockMs = z.int().min(0);
 

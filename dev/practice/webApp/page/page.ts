@@ -5,6 +5,8 @@ import { chat } from "./areas/ask/chat.ts";
 import { grants } from "./areas/ask/grants.ts";
 import { fleetEvents } from "./areas/learning/fleetEvents.ts";
 import { rules } from "./areas/learning/rules.ts";
+import { teaching } from "./areas/learning/teaching.ts";
+import { watching } from "./areas/learning/watching.ts";
 import { phoneCall } from "./areas/phoneCall.ts";
 import { recording } from "./areas/recording.ts";
 import { records } from "./areas/records.ts";
@@ -41,7 +43,7 @@ if (tarnel) {
 
     Doctor: [],
 
-    Learning: [rules, fleetEvents],
+    Learning: [teaching, watching, rules, fleetEvents],
 
     Support: [failedRuns, bundles],
 

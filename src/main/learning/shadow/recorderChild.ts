@@ -1,11 +1,11 @@
 // One life of the shadow recorder: the child, what its lines say, and whether it still beats.
-import { basename } from "node:path";
 import { app } from "electron";
 import { textOr } from "../../../shared/json.ts";
 import { log } from "../../base/log.ts";
 import { every } from "../../base/timing.ts";
 import { agentActivityInFlight, envForRecorder } from "../../engine/gates/agentActivity.ts";
 import { backgroundCuaGate } from "../../engine/gates/backgroundGate.ts";
+import { cuaEnvForAvailability } from "../../engine/handOff/presence.ts";
 import { Tail } from "../../engine/output/Tail.ts";
 import { registerRuntimeChild } from "../../engine/process/children.ts";
 import { endOf } from "../../engine/process/ending.ts";
@@ -62,7 +62,7 @@ export function spawnRecorder(): { kill(): void; ended: Promise<RecorderEnd> } {
 /** The recorder watches practice software alone. A developer's is a page in one of our own windows. */
 function mockSoftware(): NodeJS.ProcessEnv {
   const allowed = !app.isPackaged || process.env.CORVANE_TARNEL_ALLOW_MOCK === "1";
-  return allowed ? { CORVANE_CUA_ALLOWED_EXES_EXTRA: basename(process.execPath) } : {};
+  return allowed ? cuaEnvForAvailability("mock") : {};
 }
 
 function takeLine(line: Fields): void {

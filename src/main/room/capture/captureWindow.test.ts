@@ -5,11 +5,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { inPage, until, useOwnWindows } from "../../../../test/ownWindows.ts";
 import { IPC } from "../../../shared/channels/index.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
+import { mayRequestMicrophone } from "../../webApp/microphoneWindow.ts";
 import { ownPageUrl } from "../../webApp/ownPages.ts";
 import { windowOf } from "../../webApp/windows.ts";
-import { openCaptureWindow } from "./captureWindow.ts";
+import { CAPTURE_PAGE_URL, openCaptureWindow, ROOM_LISTENER_PARTITION } from "./captureWindow.ts";
 import { cleanDeviceLabel, toFloat32 } from "./messages.ts";
-import { CAPTURE_PAGE_URL, ROOM_LISTENER_PARTITION, roomListenerMayRequest } from "./permissions.ts";
 
 const { plugMicrophone }: typeof import("../../../../dev/electron/microphone.ts") = createRequire(import.meta.url)(
   "../../../../dev/electron/microphone.ts",
@@ -102,7 +102,7 @@ test("in its session no other window gets the microphone, even at the capture pa
 
 test("only sound is granted, and only at that one address", () => {
   const asked = { ourWindow: true, permission: "media", mediaTypes: ["audio"], url: CAPTURE_PAGE_URL };
-  expect(roomListenerMayRequest(asked)).toBe(true);
+  expect(mayRequestMicrophone("roomListener", asked)).toBe(true);
   const others = [
     { mediaTypes: ["audio", "video"] },
     { mediaTypes: [] },
@@ -110,7 +110,7 @@ test("only sound is granted, and only at that one address", () => {
     { url: ownPageUrl("settings") },
     { url: `${CAPTURE_PAGE_URL}.example` },
   ];
-  expect(others.filter((other) => roomListenerMayRequest({ ...asked, ...other }))).toEqual([]);
+  expect(others.filter((other) => mayRequestMicrophone("roomListener", { ...asked, ...other }))).toEqual([]);
 });
 
 test("sound is taken in any form that holds finite samples, and a label is made fit for the log", () => {

@@ -1,7 +1,7 @@
 // The hidden window whose page holds the microphone. It lives only while the room is listened to.
-import { app, type BrowserWindow } from "electron";
 import { ROOM_LISTENER_CHUNK_CHANNEL, ROOM_LISTENER_STATUS_CHANNEL } from "../../../shared/roomCapture.ts";
-import { openWindow } from "../../webApp/programWindow.ts";
+import { type MicrophonePage, openMicrophoneWindow, whenLeftAlone } from "../../webApp/microphoneWindow.ts";
+import { ownPageUrl } from "../../webApp/ownPages.ts";
 import { liveWindows } from "../../webApp/windows.ts";
 import {
   cleanDeviceLabel,
@@ -10,9 +10,16 @@ import {
   type RoomCaptureStarted,
   toFloat32,
 } from "./messages.ts";
-import { CAPTURE_PAGE_URL, installRoomListenerPermissions, ROOM_LISTENER_PARTITION } from "./permissions.ts";
 
-const ROOM_LISTENER_WINDOW_TITLE = "Corvane — Room listener";
+export const ROOM_LISTENER_PARTITION = "corvane-room-listener";
+export const CAPTURE_PAGE_URL = ownPageUrl("roomListener");
+const CAPTURE_PAGE: MicrophonePage = {
+  role: "room-listener",
+  page: "roomListener",
+  title: "Corvane — Room listener",
+  partition: ROOM_LISTENER_PARTITION,
+  pageApi: "roomListener",
+};
 const START_TIMEOUT_MS = 8000;
 
 export interface RoomCaptureHandlers {
@@ -38,7 +45,7 @@ export function openCaptureWindow(handlers: RoomCaptureHandlers): () => void {
   };
 
   const open = () => {
-    const window = createHiddenWindow();
+    const window = openMicrophoneWindow(CAPTURE_PAGE);
     const page = window.webContents;
     const startTimer = setTimeout(fail, START_TIMEOUT_MS, "load_timeout").unref();
     cleanUps.push(
@@ -71,48 +78,4 @@ export function openCaptureWindow(handlers: RoomCaptureHandlers): () => void {
     queueMicrotask(() => fail("load_failed"));
   }
   return close;
-}
-
-function createHiddenWindow(): BrowserWindow {
-  installRoomListenerPermissions();
-  const window = openWindow(
-    "room-listener",
-    {
-      title: ROOM_LISTENER_WINDOW_TITLE,
-      show: false,
-      width: 1,
-      height: 1,
-      skipTaskbar: true,
-      focusable: false,
-      resizable: false,
-      minimizable: false,
-      maximizable: false,
-      fullscreenable: false,
-      webPreferences: {
-        partition: ROOM_LISTENER_PARTITION,
-        backgroundThrottling: false,
-        autoplayPolicy: "no-user-gesture-required",
-        spellcheck: false,
-      },
-    },
-    "roomListener",
-  );
-  const page = window.webContents;
-  window.on("page-title-updated", (event) => event.preventDefault());
-  page.setAudioMuted(true);
-  page.setWindowOpenHandler(() => ({ action: "deny" }));
-  page.on("will-navigate", (event) => event.preventDefault());
-  return window;
-}
-
-/** As the only window, a hidden one would keep an unseen program running, with the microphone open. Answers how to stop. */
-function whenLeftAlone(alone: () => void): () => void {
-  const check = () => setImmediate(() => liveWindows().length === 0 && alone());
-  const onCreated = (_: unknown, window: BrowserWindow) => window.on("closed", check);
-  for (const window of liveWindows()) window.on("closed", check);
-  app.on("browser-window-created", onCreated);
-  return () => {
-    app.off("browser-window-created", onCreated);
-    for (const window of liveWindows()) window.off("closed", check);
-  };
 }

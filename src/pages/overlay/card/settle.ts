@@ -25,7 +25,7 @@ export function paintSuccess(state: SuccessState): void {
   paintTeachPanel(state.teach);
   if (state.lane) paintLane(state.lane);
   paintResult(state.headline);
-  setLine(detail, state.incomplete || onSettledGround() ? state.detail : "");
+  setLine(detail, state.incomplete || state.teach || onSettledGround() ? state.detail : "");
   flash();
 }
 

@@ -1,0 +1,69 @@
+// The one demo that may be in progress, and the one operation that may be at work on it.
+import { IPC } from "../../../shared/channels/index.ts";
+import type { DemoCompileSummary, DemoStateEvent } from "../../../shared/channels/learning.ts";
+import type { OverlayHandle } from "../../overlay/ownerHandle.ts";
+import { broadcast } from "../../webApp/broadcast.ts";
+import type { NarrationCapture } from "../narration/capture.ts";
+import type { DemoRecorder } from "./engineCommands.ts";
+import type { DemoFeed } from "./feed/DemoFeed.ts";
+import type { DemoRepair, DemoTask } from "./formats/engineArguments.ts";
+import type { DemoSessionDescriptor } from "./sessionFolder.ts";
+
+export const OPERATION_IN_FLIGHT = "another teach-mode operation is in flight";
+export const RECORDING_CANCELLED = "recording cancelled";
+const ERROR_MAX_CHARS = 300;
+
+export interface ActiveDemo extends DemoSessionDescriptor {
+  pmsSlug: string;
+  task: DemoTask;
+  repair: DemoRepair | null;
+  state: "recording" | "processing";
+  startedAtMs: number;
+  /** The zero of the recorder's clock. */
+  sessionStartEpochMs: number;
+  /** The program itself is ending the recorder, whose exit is then no failure. */
+  stopRequested: boolean;
+  recorder: DemoRecorder;
+  /** Null for a silent demo. */
+  capture: NarrationCapture | null;
+  eventCount: number;
+  feed: DemoFeed;
+  overlay: OverlayHandle | null;
+  finishWaitDispose?: () => void;
+  /** Breaks off the finish that is under way. */
+  finishing?: AbortController;
+}
+
+export const demos = {
+  active: null as ActiveDemo | null,
+  opPending: false,
+  lastCompleted: null as { demoId: string; saved: DemoCompileSummary } | null,
+};
+
+/** While it runs, every other start, finish, save or discard is refused. */
+export async function asOperation<T>(work: () => Promise<T>): Promise<T> {
+  demos.opPending = true;
+  try {
+    return await work();
+  } finally {
+    demos.opPending = false;
+  }
+}
+
+/** From here on nothing that the person does or presses belongs to the demo. */
+export function stopFollowing(demo: ActiveDemo): void {
+  demo.stopRequested = true;
+  demo.finishWaitDispose?.();
+  demo.feed.close();
+}
+
+export function emitState(demo: ActiveDemo, ending: Partial<DemoStateEvent> = {}): void {
+  const { demoId, state, task, eventCount, startedAtMs } = demo;
+  const micLevel = demo.capture?.micLevel() ?? null;
+  const event = { demoId, state, taskName: task.displayName, eventCount, micLevel, startedAtMs };
+  broadcast(IPC.EVENT_DEMO_STATE, { ...event, ...ending });
+}
+
+export function clampErrorText(text: string, cap = ERROR_MAX_CHARS): string {
+  return text.slice(0, cap);
+}

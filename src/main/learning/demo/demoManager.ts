@@ -1,0 +1,53 @@
+// Teach demos: a person shows a job on screen and talks it through, and the engine learns it. `start.ts` begins one.
+import type { DemoStatus, DemoStopRequest, DemoStopResult } from "../../../shared/channels/learning.ts";
+import { syncTeachConsentWithSettings } from "../teachConsent.ts";
+import { demos, OPERATION_IN_FLIGHT } from "./activeDemo.ts";
+import { discardDemo, dropRecording } from "./endings.ts";
+import { gatedDemoSweep } from "./engineCommands.ts";
+import { finishRecording, SHUT_DOWN } from "./finish.ts";
+import { purgeOrphanedAudio } from "./sessionFolder.ts";
+
+const STARTUP_SWEEP_TIMEOUT_MS = 60_000;
+
+export function initDemoManager(): void {
+  syncTeachConsentWithSettings();
+  if (purgeOrphanedAudio() > 0) void gatedDemoSweep("startup", STARTUP_SWEEP_TIMEOUT_MS);
+}
+
+/** For a program that quits, or an engine that is replaced. Nobody is told, and the demo stays where it was. */
+export function shutdownDemoManager(): void {
+  if (!demos.active) return;
+  demos.active.finishing?.abort(SHUT_DOWN);
+  dropRecording(demos.active);
+}
+
+export async function stopDemo({ demoId, decision }: DemoStopRequest): Promise<DemoStopResult> {
+  if (demos.active && demos.active.demoId !== demoId) {
+    return { ok: false, demoId, error: "no matching demo is in progress" };
+  }
+  if (decision === "finish") return finishRecording();
+  return decision === "save" ? saveDemo(demoId) : discardDemo(demoId);
+}
+
+export function getDemoStatus(): DemoStatus {
+  const demo = demos.active;
+  return {
+    active: demo !== null,
+    demoId: demo?.demoId ?? null,
+    state: demo?.state ?? null,
+    task: demo?.task ?? null,
+    startedAtMs: demo?.startedAtMs ?? null,
+    eventCount: demo?.eventCount ?? 0,
+    micLevel: demo?.capture?.micLevel() ?? null,
+    preview: null,
+    error: null,
+    ...(demo && { recentFeed: demo.feed.snapshot() }),
+  };
+}
+
+/** A finish has saved the skill already: this only says so again. */
+function saveDemo(demoId: string): DemoStopResult {
+  if (demos.opPending) return { ok: false, demoId, error: OPERATION_IN_FLIGHT };
+  if (demos.lastCompleted?.demoId !== demoId) return { ok: false, demoId, error: "no demo is ready to save" };
+  return { ok: true, ...demos.lastCompleted };
+}

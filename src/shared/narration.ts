@@ -1,0 +1,19 @@
+// What the main process and the narration page say to each other.
+
+export interface NarrationCaption {
+  text: string;
+  isFinal: boolean;
+  /** Where it begins in the recording. */
+  startMs?: number;
+}
+
+/** The page offers these as `window.narration`, and the main process calls them. */
+export interface NarrationPage {
+  start(): Promise<{ ok: true; mime: string } | { ok: false; error: string }>;
+  /** From 0 to 1; null while there is none. */
+  level(): number | null;
+  openLive(address: string, protocols: string[]): { ok: boolean };
+  /** The captions since the last call, and whether the stream has failed since. */
+  drain(): { captions: NarrationCaption[]; failed: boolean };
+  stop(): Promise<{ ok: true; base64: string; mime: string } | { ok: false; error: string }>;
+}
