@@ -8,7 +8,7 @@ import { crash, type Program, startProgram } from "./program.ts";
 
 const pictures = join(import.meta.dirname, "../build/pictures");
 /** The stand-in's handles count from 1. */
-const OUR_WINDOWS = [1, 2, 3, 4];
+const OUR_WINDOWS = Array.from({ length: 100 }, (_, index) => index + 1);
 
 const engineOf = (program: Program) => join(program.home, "engine");
 const runFiles = (program: Program) =>
@@ -86,8 +86,10 @@ describe("no picture of the engine holds a pixel of ours", () => {
 
 test("the person sees what the engine sees, through a failure and another try", { timeout: 120_000 }, async () => {
   await using program = await startProgram();
-  const overlay = await readPatients(program, { patientsFirst: 2, holdsAt: "Read Owen" });
-  await program.said(/lanes=open reason=agent-chrome phase=\w+ glass=frost frames=on.*\[practice\] holding/s);
+  const overlay = await readPatients(program, { patientsFirst: 2, holdsAt: "Open the schedule" });
+  // Only now: frames that come while the page still loads are not kept for it.
+  wish(engineOf(program), { holdsAt: "Read Owen" });
+  await program.said(/lanes=open reason=agent-chrome phase=\w+ glass=frost frames=on.*holding before "Read Owen/s);
   await has(overlay, '[data-glass="frost"][data-notchbd="ready"][data-tabbd="ready"]');
   await program.until("the agent's pointer", async () => !(await (await program.desktop()).systemCursorShown()));
   await program.order({ gpu: true });
@@ -127,10 +129,8 @@ test("on a second display of another scale, a helper that films another screen l
   const desktop = await program.desktop();
   const pms = (await desktop.enumVisibleTitledWindows()).find(({ exe }) => exe === "opendental.exe");
   await desktop.changeWindow(pms?.hwnd ?? "", { rect: { x: 2880, y: 0, width: 1920, height: 1080 } });
-  const overlay = await readPatients(program, {
-    holdsAt: "Read Amélie",
-    camera: { shows: "another screen" },
-  });
+  const overlay = await readPatients(program, { holdsAt: "Open the schedule" });
+  wish(engineOf(program), { holdsAt: "Read Amélie", camera: { shows: "another screen" } });
   await program.said(
     /glass top=frame bottom=frame hud=off frame=0,0,1280x720 .* scale=1.50 frame-phys=2880,0,1920x1080/,
   );
