@@ -327,6 +327,19 @@ it("each finding stands alone when the server goes away or a table is missing", 
   await practice.change("RENAME TABLE gone TO toothinitial", []);
 });
 
+it.each(["FROM appointment", "MIN(ProvNum)"])(
+  "nothing is billed without its visit or provider because the connection broke at %s",
+  async (words) => {
+    const wire = await breakingWire(login, words);
+    const database = openDatabase(wire.login);
+    const lost = { ok: false, error: expect.stringContaining("Connection lost") };
+    expect(await push(crown("completed"), {}, database)).toMatchObject(lost);
+    expect(await all("procedurelog", "ProcNum")).toEqual([]);
+    await database.close();
+    wire.stop();
+  },
+);
+
 it.each(["InnoDB", "MyISAM"])("a finding that can't be kept whole leaves no row in %s tables", async (engine) => {
   await practice.change(`ALTER TABLE procedurelog MODIFY Surf varchar(2) NOT NULL, ENGINE = ${engine}`, []);
   const surfaces = { mesial: ["amalgam"], occlusal: ["amalgam"], distal: ["amalgam"] };

@@ -6,6 +6,7 @@ import type {
 } from "../../../../shared/writes.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Database } from "../connection/database.ts";
+import { BrokenOffError } from "../connection/exchange.ts";
 import { toLocalYmd } from "../encounter.ts";
 import { pushNote } from "../notes/pushNote.ts";
 import { resolveVisitAppointment } from "../notes/visitAppointment.ts";
@@ -47,7 +48,9 @@ export async function pushOdontogram(
     return { ...result, ok: true, preview: true, written: [], fallback, verifiedAll: false, planItems };
   }
 
-  const written = await writeItems(database, plan, payload);
+  const visit = await visitOf(database, plan, payload).catch((error) => ({ error: messageOf(error) }));
+  if ("error" in visit) return nothingCharted("direct-db", visit.error);
+  const written = await writeItems(database, visit, plan);
   const noted = noteText && (await fileFallbackNote(database, plan, payload, noteText));
   const fallback = noted ? inNote.map((item) => outcomeOf(item, noted)) : [];
   const outcomes = [...written, ...fallback];
@@ -116,10 +119,9 @@ export async function verifyPlanItemsPresent(
 
 async function writeItems(
   database: Database,
+  visit: ChartedVisit,
   plan: OdontogramWritePlan,
-  payload: OdontogramPayload,
 ): Promise<WriteItemOutcome[]> {
-  const visit = await visitOf(database, plan, payload);
   const written: WriteItemOutcome[] = [];
   for (const item of plan.items) {
     const writing = writeItem(database, visit, plan.sessionId, item);
@@ -160,9 +162,15 @@ async function visitOf(
     encounterDate,
     appointmentExternalId,
     encounterStartsAt,
-  }).catch(() => null);
-  const provNum = await findProvider(database, patNum).catch(() => "0");
+  }).catch(noneIfRefused);
+  const provNum = (await findProvider(database, patNum).catch(noneIfRefused)) ?? "0";
   return { patNum, provNum, day: encounterDate, aptNum: appointment?.aptNum ?? "0", usedRows: new Set() };
+}
+
+/** Without an answer nobody knows that there is none, and what was billed without it a later push wouldn't put right. */
+function noneIfRefused(error: unknown): null {
+  if (error instanceof BrokenOffError) throw error;
+  return null;
 }
 
 /** The patient's own provider, else the practice's first. */

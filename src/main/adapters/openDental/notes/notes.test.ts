@@ -294,6 +294,17 @@ describe.each(["InnoDB", "MyISAM"])("with %s tables", (engine) => {
       wire.stop();
     },
   );
+
+  it("a connection that breaks while the visit is looked for sends no correction into the log", async () => {
+    await addVisit("09:00");
+    await pushNote(practice, "101", note({ body: "Tooth 26" }));
+    const wire = await breakingWire(login, "FROM appointment");
+    const database = openDatabase(wire.login);
+    expect(await pushNote(database, "101", note({ body: "Tooth 36" }))).toMatchObject({ ok: false });
+    expect(await all("commlog", "*")).toEqual([]);
+    await database.close();
+    wire.stop();
+  });
 });
 
 it("tells when an older database does not know a character, and knows the note again", async () => {

@@ -34,6 +34,8 @@ async function fileWithVisit(
   written: NoteToFile,
 ): Promise<PushNoteResult | null> {
   const visit = await resolveVisitAppointment(database, owner.patNum, note).catch((error) => {
+    // The visit may well be there, and hold the text that this one corrects.
+    if (error instanceof BrokenOffError) throw error;
     log("od-note", `appointment resolution failed (${messageOf(error)}); filing in commlog`);
     return null;
   });
