@@ -3,8 +3,9 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { callView } from "../dev/gallery/sideCards.ts";
 import { wish } from "../dev/practice/engine/wishes.ts";
+import { everythingIsBack } from "./onScreen.ts";
 import { sitDown } from "./personAtDesk.ts";
-import { openArea, type Program, startProgram } from "./program.ts";
+import { crash, openArea, type Program, refusal, startProgram } from "./program.ts";
 
 const BESIDE_OUR_WINDOWS = { x: 4, y: 500 };
 
@@ -66,7 +67,7 @@ test("today's patients are read on the call's strip, without an overlay, until E
   await page.getByRole("button", { name: "Read today's patients" }).click();
   const card = await program.page("liveCall");
   await card.locator("#agent-strip.running").waitFor();
-  await program.until("the engine", async () => program.leftRunning().some((line) => line.includes("corvane_cua.cli")));
+  await program.until("the engine", async () => program.engines().length > 0);
   const shown = (await program.desk()).windows.map(({ name }) => name);
   expect([shown.includes("overlay"), (await program.window("liveCall")).visible]).toEqual([false, true]);
 
@@ -76,6 +77,28 @@ test("today's patients are read on the call's strip, without an overlay, until E
   await page.getByText("A run was stopped").waitFor();
   await card.locator("#agent-strip").waitFor({ state: "hidden" });
   await program.until("our window", async () => (await program.window("main")).visible);
+});
+
+test("a run on the call's strip gets its card back after a crash, and is stopped after a second", async () => {
+  await using program = await startProgram();
+  wish(join(program.home, "engine"), { trouble: "hangs" });
+  const page = await program.page("main");
+  await tellCall(page);
+  const card = await program.page("liveCall");
+  const ending = refusal(page, () => window.corvaneTarnel.listPatients("open-dental-cua"));
+  await program.until("the engine", async () => program.engines().length > 0);
+
+  const { targetId } = await program.window("liveCall");
+  await crash(card);
+  await program.until("a new card", async () => (await program.window("liveCall")).targetId !== targetId);
+  const next = await program.page("liveCall");
+  await next.locator("#agent-strip.running").waitFor();
+  expect(program.engines()).toHaveLength(1);
+
+  await crash(next);
+  expect(await ending).toContain("couldn't show the agent's work on screen");
+  expect(program.engines()).toEqual([]);
+  await everythingIsBack(program);
 });
 
 test("a recording shows once our window is left, and is ended from its card", async () => {

@@ -27,6 +27,8 @@ interface Design<S> {
   onOpened?(window: BrowserWindow): void;
   /** However the window went: also with its page's crash. */
   onClosed(): void;
+  /** After the window has gone with its page's crash; `again` when that has just happened before. */
+  onCrashed?(again: boolean): void;
 }
 
 /**
@@ -98,7 +100,7 @@ export class SideCard<S> {
   }
 
   #open(): void {
-    const { role, page, title, size, channel, onOpened, onClosed } = this.#design;
+    const { role, page, title, size, channel, onOpened, onClosed, onCrashed } = this.#design;
     const bounds = cornerBounds(windowSize(size));
     const window = openOwnPage(role, page, { ...OVER_SCREEN, ...bounds, title });
     window.setAlwaysOnTop(true, "floating");
@@ -111,7 +113,10 @@ export class SideCard<S> {
     window.webContents.on("did-navigate", () => this.#letGo());
     // A page that hangs under the pointer would keep every click in its window.
     window.webContents.on("unresponsive", () => window.webContents.forcefullyCrashRenderer());
-    whenPageCrashes(window, role, () => window.destroy());
+    whenPageCrashes(window, role, (again) => {
+      window.destroy();
+      onCrashed?.(again);
+    });
     window.once("closed", () => {
       if (this.window) return;
       this.#state = null;

@@ -5,6 +5,7 @@ import type { LiveCallCardState, LiveCallCua, LiveCallView } from "../../../shar
 import { IPC } from "../../../shared/channels/index.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { whenDocumentGoes } from "../../webApp/crashedPage.ts";
+import { cancelAutomationByUser } from "../activity/cancelAutomation.ts";
 import { protectedBetweenHolds } from "../shield/shieldState.ts";
 import { SideCard } from "./SideCard.ts";
 
@@ -28,6 +29,7 @@ const card = new SideCard<LiveCallCardState>({
   takesMouse: (hovered) => hovered && !clickThroughLocked,
   onOpened: (window) => window.setContentProtection(protectedBetweenHolds()),
   onClosed: tellOver,
+  onCrashed: keepRunInSight,
 });
 
 /** Takes the call as the web app's page sees it now. Only a live call opens the card. */
@@ -119,6 +121,13 @@ function repaint(): void {
   if (!card.window || !lastView) return;
   card.show({ view: lastView, cua: lastCua });
   lingerIfDone();
+}
+
+/** The strip is all that shows of its run, and no engine may work the screen unannounced. */
+function keepRunInSight(crashedAgain: boolean): void {
+  if (!lastView || lastCua?.kind !== "running") return;
+  if (crashedAgain) cancelAutomationByUser();
+  else card.show({ view: lastView, cua: lastCua });
 }
 
 /** The call has ended, and no run is at work on its strip. */
