@@ -20,8 +20,8 @@ export async function agreementAccepted(): Promise<boolean> {
     answer = resolve;
     const window = openOwnPage("agreement", "agreement", {
       title: "Corvane Tarnel",
-      width: 620,
-      height: 460,
+      width: 780,
+      height: 580,
       useContentSize: true,
       minWidth: 420,
       autoHideMenuBar: true,
