@@ -166,7 +166,7 @@ it("zooming the settings leaves the overlay at its size", async () => {
   const main = await program.page("main");
   await main.evaluate(() => void window.corvaneTarnel.listPatients("open-dental-cua").catch(() => {}));
   const overlay = await program.page("overlay");
-  await program.until("the engine", async () => program.leftRunning().some((line) => line.includes("corvane_cua")));
+  await program.until("the engine", async () => program.engines().length > 0);
   await program.order({ menu: "Settings…" });
   const settings = await program.page("settings");
   await program.order({ menu: "Zoom In" });
