@@ -8,7 +8,7 @@ import { noteCheckArmed, readEntry } from "../src/main/preferences/ledgers/adjus
 import { readApplied } from "../src/main/preferences/ledgers/applied.ts";
 import { listPrefs } from "../src/main/preferences/store.ts";
 import { getReceiptStore } from "../src/main/tasks/receipts/ReceiptStore.ts";
-import { everythingIsBack } from "./onScreen.ts";
+import { everythingIsBack, watchFor } from "./onScreen.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
 
@@ -50,16 +50,11 @@ function walkCharts(wishes: EngineWishes = {}): Promise<void> {
   }, wishes);
 }
 
-/** Presses the last button. The words that follow stay for a moment only, so the page itself keeps watch for them. */
+/** Presses the last button, and sees the words that follow. */
 async function finishWith(button: string, words: string, picture?: string): Promise<void> {
-  const said = overlay.waitForEvent("console", (message) => message.text().includes(words));
-  await overlay.evaluate(() => {
-    // biome-ignore lint/performance/useDomNodeTextContent: only what is shown counts
-    const watch = new MutationObserver(() => console.info(document.body.innerText));
-    watch.observe(document.body, { subtree: true, childList: true, attributes: true });
-  });
+  const { shown } = await watchFor(overlay, words);
   // The overlay may have closed before the press, or the picture, is through.
-  await Promise.all([said, press(button).catch(() => {})]);
+  await Promise.all([shown, press(button).catch(() => {})]);
   if (picture) await keepPicture(picture).catch(() => {});
   await everythingIsBack(program);
 }

@@ -1,6 +1,7 @@
 // What tests of runs on screen do and look for, whatever the run.
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import type { InputEvent } from "../src/main/platform/contract.ts";
 import type { Program } from "./program.ts";
@@ -18,6 +19,17 @@ export async function actUntil(
     await desktop.personActs(event);
     return heeded();
   });
+}
+
+/** For words that stay a moment only: the page itself keeps watch, from now on. `shown` comes once they have been seen. */
+export async function watchFor(page: Page, words: string): Promise<{ shown: Promise<unknown> }> {
+  const shown = page.waitForEvent("console", (message) => message.text().includes(words));
+  await page.evaluate(() => {
+    // biome-ignore lint/performance/useDomNodeTextContent: only what is shown counts
+    const watch = new MutationObserver(() => console.info(document.body.innerText));
+    watch.observe(document.body, { subtree: true, childList: true, attributes: true });
+  });
+  return { shown };
 }
 
 /** The person has the screen again, and nothing of the patients lies about. */

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { dayFromToday } from "../dev/practice/day.ts";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
-import { actUntil, everythingIsBack } from "./onScreen.ts";
+import { actUntil, everythingIsBack, watchFor } from "./onScreen.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
 
@@ -45,8 +45,9 @@ describe("a receptionist gives the agent a task", { timeout: 60_000 }, () => {
     const overlay = await startHeldSync();
     expect((await program.window("main")).visible).toBe(false);
     await keepPicture("1-working", overlay);
+    const { shown } = await watchFor(webApp, "Paused while you use the mouse.");
     await actUntil(program, { kind: "wheel" }, () => /\[agentic\] paused/.test(program.output));
-    await pageSays("Paused while you use the mouse.");
+    await shown;
     letGo(engineHome());
     await pageSays("10 appointments read.");
     await everythingIsBack(program);
@@ -97,6 +98,18 @@ describe("a receptionist gives the agent a task", { timeout: 60_000 }, () => {
     await everythingIsBack(program);
   });
 
+  it.each<[string, EngineWishes, string]>([
+    ["Nothing is on the schedule", { day: "empty" }, "0 appointments"],
+    ["Which columns?", { asks: { question: "Which columns?", options: ["All", "Mine"] } }, "The task was stopped."],
+  ])("closes the window that asks %j, and has the screen back", async (question, wishes, said) => {
+    engineIs(wishes);
+    await startTask("Sync the schedule");
+    await (await program.page("overlay")).getByText(question).waitFor();
+    await program.order({ close: "overlay" });
+    await everythingIsBack(program);
+    await pageSays(said);
+  });
+
   it("sees why it failed, and that a result may be incomplete", async () => {
     engineIs({ fails: { reason: "The grid went blank.", at: "afternoon" } });
     await startTask("Sync the schedule");
@@ -106,8 +119,8 @@ describe("a receptionist gives the agent a task", { timeout: 60_000 }, () => {
     await keepPicture("6-failed", overlay);
     // The next run takes the pane's place.
     engineIs({ partial: true });
-    await startTask("Check the claims");
-    await overlay.getByText("3 results from Open Dental. May be incomplete").waitFor();
+    const { shown } = await watchFor(overlay, "3 results from Open Dental. May be incomplete");
+    await Promise.all([shown, startTask("Check the claims")]);
     await everythingIsBack(program);
   });
 

@@ -72,6 +72,8 @@ function createWindow(): BrowserWindow {
   fillPageOnceLoaded(window);
   desktop().disableTransitions(nativeHandleString(window));
   armReveal(window);
+  // A question lends it the keyboard, and with that Alt+F4. No engine works on unannounced.
+  window.on("close", () => overlayHoldsScreen() && cancelAutomationByUser());
   window.once("closed", () => forgetClosed(window));
   return window;
 }

@@ -19,15 +19,11 @@ import { isEmptyDayRead, type ParsedSchedule, parseSchedulesJson } from "../../e
 import { createWarmupSequence, type WarmupSequence } from "../../engine/warmup/warmupSteps.ts";
 import { chartsJsonlPath, scheduleSidecarPath } from "../../engine/workflows.ts";
 import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts";
-import {
-  discardArmedCorrection,
-  openArmedCorrection,
-  registerFailedRunCorrection,
-} from "../../tasks/corrections/chooser.ts";
+import { letPersonCorrect } from "../../tasks/corrections/chooser.ts";
 import type { FinishedJob } from "../../tasks/corrections/finishedJob.ts";
 import { type PmsScreen, withPmsScreen } from "../../tasks/screen/pmsScreen.ts";
-import { stoppedDetail } from "../../tasks/screen/stoppedRun.ts";
-import { runSettleFlow } from "../../tasks/settle/settleFlow.ts";
+import { STOPPED_RUN_REPORT, stoppedDetail } from "../../tasks/screen/stoppedRun.ts";
+import { mintSettleRunId, runSettleFlow } from "../../tasks/settle/settleFlow.ts";
 import { withFailureContext } from "../../watchtower/notices/failureContext.ts";
 import { reportCuaRunFailure } from "../../watchtower/notices/reportRunFailure.ts";
 import { mintRunId } from "../../watchtower/runIds.ts";
@@ -132,12 +128,11 @@ async function readWalk(
   const pane = success
     ? chartWalkSuccessPane(patients.length, schedule, displayName)
     : unfinishedWalkPane(patients.length, walk.result.detail, describeScheduleRefusal(refusal, displayName));
+  // A walk that broke off proves no correction, and a call's card has no buttons to approve one.
+  const check = success && screen.overlay.supportsSettle ? walk.check : null;
   if (pane.incomplete) await screen.showSuccess(pane, LONG_PANE_MS);
-  else if (!walk.check) await screen.showSuccess(pane);
-  if (walk.check) {
-    screen.endSteps();
-    settleCheckedWalk(pms, screen, walk.check);
-  }
+  else if (!check) await screen.showSuccess(pane);
+  if (check) settleCheckedWalk(pms, screen, check);
   return patients;
 }
 
@@ -163,13 +158,14 @@ async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk)
   });
   let pane = { ...told, detail: [detail, told.reported ? ALREADY_SHARED : note].filter(Boolean).join("\n\n") };
   const answered = screen.showFailure(pane);
-  const repaint = () => screen.overlay.setState(pane);
-  letPersonCorrect(pms, screen, failed, repaint);
+  const repaintFailure = () => screen.overlay.setState(pane);
+  const job = failed.schedule.scheduleReadRefusal ? null : pms.coreJob;
+  letPersonCorrect(job && { ...finishedWalk(pms, job, screen), runId: "", repaintFailure });
   const answer = await withTimeout(answered, ERROR_PANE_HANDBACK_MS, "no answer").catch(() => "parked");
   if (answer === "retry") return;
   if (answer === "parked") {
     pane = { ...pane, canRetry: false };
-    if (!correctionLadderOwnsOverlay()) repaint();
+    if (!correctionLadderOwnsOverlay()) repaintFailure();
     screen.leavePane(answered, "now");
   }
   throw new Error(`${headline}\n\n${detail}`);
@@ -204,9 +200,7 @@ function technicalDetail({ result }: FailedWalk): string {
 async function paneWithContext(pms: ScreenPms, failed: FailedWalk, pane: ErrorState): Promise<ErrorState> {
   if (!pms.coreJob || failed.schedule.scheduleReadRefusal) return pane;
   const report = (await failed.readReport()) ?? (failed.withoutCharts ? await reportMissingCharts(pms, failed) : null);
-  // A stopped walk has no notice that the web app could teach from: only a correction can take it.
-  const stopped = { teachable: true, bundleFiled: false, reported: false };
-  const context = report ?? (failed.result.cancelled ? stopped : null);
+  const context = report ?? (failed.result.cancelled ? STOPPED_RUN_REPORT : null);
   return context ? withFailureContext(pane, context) : pane;
 }
 
@@ -222,22 +216,14 @@ function reportMissingCharts(pms: ScreenPms, { result }: FailedWalk) {
   });
 }
 
-function letPersonCorrect(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk, repaintFailure: () => void): void {
-  if (!pms.coreJob || failed.schedule.scheduleReadRefusal) {
-    discardArmedCorrection();
-    return;
-  }
-  registerFailedRunCorrection({ ...finishedWalk(pms, pms.coreJob, screen), runId: "", repaintFailure });
-  openArmedCorrection();
-}
-
 /** The patients are there at once; the card that asks about the correction stays until it is answered. */
 function settleCheckedWalk(pms: ScreenPms, screen: PmsScreen, check: NonNullable<EngineWalk["check"]>): void {
   if (!pms.coreJob) return;
+  screen.endSteps();
   const settled = runSettleFlow({
     ...finishedWalk(pms, pms.coreJob, screen),
     ...check,
-    runId: `settle_${Date.now().toString(36)}`,
+    runId: mintSettleRunId(),
     taskLabel: pms.coreJob.label,
     isRead: true,
     riskClass: "read",

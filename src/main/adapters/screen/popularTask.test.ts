@@ -11,7 +11,9 @@ import { type EngineWishes, letGo, wish } from "../../../../dev/practice/engine/
 import { painted } from "../../../../test/windowlessOverlay.ts";
 import type { PopularTaskDelta, PopularTaskId, PopularTaskTrace } from "../../../shared/popularTasks.ts";
 import { chartsTempDir } from "../../base/folders.ts";
+import { log } from "../../base/log.ts";
 import { isPopularTaskInFlight } from "../../engine/gates/oneRun.ts";
+import { beginRepairCommit, endRepairCommit } from "../../engine/gates/repairCommit.ts";
 import { inflightChildCount, killAllInflightChildren } from "../../engine/process/children.ts";
 import { presses } from "../../overlay/waits/presses.ts";
 import { useDesktop } from "../../platform/desktop.ts";
@@ -26,6 +28,7 @@ import type { RoutineBrief } from "../../tasks/routines/Routine.ts";
 import { runScopedScreenTask } from "../../tasks/routines/runScopedScreenTask.ts";
 import { peekFleetEvents } from "../../watchtower/fleetQueue.ts";
 import { JOURNAL_FILES, stagingRootDir } from "../../watchtower/journal/staging.ts";
+import { launchOrFocusPMS } from "../launcher/launchOrFocusPMS.ts";
 import { DentrixCUAAdapter, OpenDentalCUAAdapter } from "./ScreenAdapter.ts";
 
 vi.mock("electron", () => ({
@@ -40,6 +43,8 @@ vi.mock("electron", () => ({
 // The panes' seconds pass at once.
 vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
 vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/windowlessOverlay.ts"));
+vi.mock("../../base/log.ts", { spy: true });
+vi.mock("../launcher/launchOrFocusPMS.ts", () => ({ launchOrFocusPMS: vi.fn(async () => ({ status: "not-found" })) }));
 
 const home = testEngine();
 const engineIs = (wishes: EngineWishes) => wish(home, { paceMs: 1, ...wishes });
@@ -63,6 +68,14 @@ const config = (more: Partial<PopularTaskRunConfig>): PopularTaskRunConfig => ({
   ...{ exeNameWithoutExt: "OpenDental", mockTitlePattern: "^$", focusTitlePattern: "Open Dental" },
   ...more,
 });
+
+/** Saves a correction that waits for its check; answers its id. */
+function putOnTrial(pmsId: string, taskId: string, text: string): string {
+  const saved = savePref({ clinicId: "c1", pmsId, taskId, text, source: "typed", status: "trial" });
+  const prefId = saved.ok ? saved.pref.pref_id : "";
+  beginTrial(prefId);
+  return prefId;
+}
 
 /** Lets time pass for every timer that begins from now on. */
 const ownTheClock = () => vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
@@ -254,10 +267,7 @@ describe("a popular task", { timeout: 60_000 }, () => {
   });
 
   it("waits behind a booking with the flag in hand, and leaves a check armed when it is stopped there", async () => {
-    const rule = { clinicId: "c1", pmsId: "opendental", taskId: "find_overdue", text: "Skip children." };
-    const saved = savePref({ ...rule, source: "typed", status: "trial" });
-    const prefId = saved.ok ? saved.pref.pref_id : "";
-    beginTrial(prefId);
+    const prefId = putOnTrial("opendental", "find_overdue", "Skip children.");
     engineIs({ holdsAt: "Entering" });
     const booked = adapter.bookAppointment(booking);
     const waiting = fromPage("find-overdue");
@@ -275,12 +285,40 @@ describe("a popular task", { timeout: 60_000 }, () => {
 
   it("tries on Dentrix the correction that its caller names", async () => {
     practice.openWindow({ title: "Dentrix Chart", exe: "Dentrix.exe" });
-    const rule = { clinicId: "c1", pmsId: "dentrix", taskId: "find_overdue", text: "Skip adults." };
-    const saved = savePref({ ...rule, source: "typed", status: "trial" });
-    await new DentrixCUAAdapter().runCuaPopularTask("find-overdue", {}, undefined, {
-      trialPrefId: saved.ok ? saved.pref.pref_id : "",
-    });
+    const trialPrefId = putOnTrial("dentrix", "find_overdue", "Skip adults.");
+    await new DentrixCUAAdapter().runCuaPopularTask("find-overdue", {}, undefined, { trialPrefId });
     expect(JSON.stringify(painted)).toContain("I'm following your rule: Skip adults.");
+  });
+
+  it("leaves a check armed when its engine can't be started", async () => {
+    const prefId = putOnTrial("opendental", "open_patient", "Search by birth date.");
+    beginRepairCommit();
+    await expect(fromPage("open-patient", { patient }).finally(endRepairCommit)).rejects.toThrow("finishing a repair");
+    expect(readEntry(prefId).check_armed_at).toEqual(expect.any(String));
+  });
+});
+
+describe("other work on the same screen", { timeout: 60_000 }, () => {
+  it("asks for no verdict on a correction whose walk broke off", async () => {
+    const prefId = putOnTrial("opendental", "read_record", "Open the chart from the toolbar.");
+    engineIs({ fails: { reason: "Lost." }, patientsFirst: 1 });
+    expect(await adapter.listPatients()).toHaveLength(1);
+    expect(readEntry(prefId).check_armed_at).toBeNull();
+    expect(painted.at(-1)).toMatchObject({ kind: "success", incomplete: true });
+  });
+
+  it("starts no practice software for open times while a task works in another", async () => {
+    practice.closeSoftware("Open Dental");
+    practice.openWindow({ title: "Dentrix Chart", exe: "Dentrix.exe" });
+    engineIs({ holdsAt: "Type the note" });
+    const writing = fromPage("write-note", note, new DentrixCUAAdapter());
+    await untilShown("Choose the note's type");
+    const reading = adapter.readAvailability({});
+    await until(() => inflightChildCount() === 2 || vi.mocked(launchOrFocusPMS).mock.calls.length > 0);
+    const launchesMeanwhile = vi.mocked(launchOrFocusPMS).mock.calls.length;
+    letGo(home);
+    await Promise.all([writing, reading]);
+    expect([launchesMeanwhile, vi.mocked(launchOrFocusPMS).mock.calls.length]).toEqual([0, 1]);
   });
 });
 
@@ -312,6 +350,13 @@ describe("a sync of today's schedule on Open Dental", { timeout: 60_000 }, () =>
     engineIs({ day: "empty" });
     await fromPage("sync-calendar");
     expect(await remembered()).toBe(0);
+  });
+
+  it("is no empty day when the rows that the engine counted are lost", async () => {
+    await fromPage("sync-calendar");
+    engineIs({ day: "empty", addsToResult: { rows_count: 10, empty_day: null } });
+    expect(await fromPage("sync-calendar")).toMatchObject({ partial: true, rowCount: 0 });
+    expect(await remembered()).toBe(10);
   });
 
   it("is not kept when the clinic has changed meanwhile", async () => {
@@ -384,6 +429,15 @@ describe("a routine", { timeout: 60_000 }, () => {
       status: "needs-person",
       charts: [{ status: "failed" }, { status: "skipped" }],
     });
+  });
+
+  it("opens no further chart once the person has stopped it, however late", async () => {
+    engineIs({ trouble: "hangs after its result" });
+    const reading = routine({ kind: "read-charts", scope }, dentrix());
+    await until(() => vi.mocked(log).mock.calls.some(([, line]) => line.startsWith("[practice] hang")));
+    engineIs({});
+    killAllInflightChildren("user");
+    expect(await reading).toMatchObject({ status: "cancelled", detail: "Read 1 of 3 charts." });
   });
 
   it("runs out of time behind a booking, which is made, and lets nobody past it", async () => {

@@ -363,6 +363,12 @@ describe("findings, charted on screen", () => {
     expect(painted().at(-1)).toMatchObject({ detail: "2 of 2 items written on-screen; verifying…" });
   });
 
+  it("are not shown as all there when the agent gave up before the last", async () => {
+    engineIs({ addsToResult: { success: false, attempted: 1, completed: 1 } });
+    await adapter.chartOdontogramOnScreen(plan);
+    expect(painted().at(-1)).toMatchObject({ kind: "success", incomplete: true });
+  });
+
   it("may have been begun when the agent fails, so the pane doesn't say that nothing was changed", async () => {
     engineIs({ fails: { reason: "[writer] retries=3" } });
     expect(await adapter.chartOdontogramOnScreen(plan)).toMatchObject({ completed: 0, error: "[writer] retries=3" });

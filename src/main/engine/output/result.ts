@@ -1,3 +1,5 @@
+import { parseJsonObject } from "../../../shared/json.ts";
+
 type JsonObject = Record<string, unknown>;
 
 /** A chatty engine without a result must not hold up the program. */
@@ -10,7 +12,7 @@ export function parseLastJsonObject(output: string): JsonObject | null {
   let end = stdout.lastIndexOf("}");
   while (end >= 0 && searched < MAX_CHARACTERS_SEARCHED) {
     const start = openingBrace(stdout, end);
-    const object = start >= 0 ? toObject(stdout.slice(start, end + 1)) : null;
+    const object = start >= 0 ? parseJsonObject(stdout.slice(start, end + 1)) : null;
     if (object) return object;
     searched += end - start;
     end = end === 0 ? -1 : stdout.lastIndexOf("}", end - 1);
@@ -21,7 +23,7 @@ export function parseLastJsonObject(output: string): JsonObject | null {
 /** The result of the commands that print nothing but it: everything from the first opening to the last closing brace. */
 export function parseWholeJsonObject(stdout: string): JsonObject | null {
   const start = stdout.indexOf("{");
-  return start < 0 ? null : toObject(stdout.slice(start, stdout.lastIndexOf("}") + 1));
+  return start < 0 ? null : parseJsonObject(stdout.slice(start, stdout.lastIndexOf("}") + 1));
 }
 
 /**
@@ -72,13 +74,4 @@ function isEscaped(text: string, at: number): boolean {
   let backslashes = 0;
   while (text[at - 1 - backslashes] === "\\") backslashes += 1;
   return backslashes % 2 === 1;
-}
-
-function toObject(text: string): JsonObject | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonObject) : null;
-  } catch {
-    return null;
-  }
 }

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { isJsonObject } from "../../../shared/json.ts";
 
 /** One loose JSON row as the engine wrote it: every field may be missing or of any type. */
 export type EngineRow = Record<string, unknown>;
@@ -29,7 +30,7 @@ export function parseJson(text: string): unknown {
 }
 
 export function isEngineRow(value: unknown): value is EngineRow {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
+  return isJsonObject(value);
 }
 
 /** A field's text without the blanks around it; a number as text, and nothing for anything else. */

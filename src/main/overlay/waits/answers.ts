@@ -35,7 +35,7 @@ export function awaitOverlayUserResponse(timeoutMs?: number, generation?: number
 export interface AnswerWaitOptions {
   /** A person who types keeps the question open no longer than this. */
   holdUntilMs?: number;
-  /** Told, and the wait ended, once the overlay has a new owner. Without it the wait goes on to its time limit. */
+  /** Told, and the wait ended, once the overlay has a new owner or is closed. Without it the wait goes on. */
   onSuperseded?: () => void;
   /** Ends the wait without an answer: whoever asked wants none any more. */
   withdrawn?: AbortSignal;
@@ -53,6 +53,7 @@ export function awaitOverlayAnswer(
   presses.on("answer", answered);
   withdrawn?.addEventListener("abort", () => end(null), { once: true });
   const unregister = onSuperseded && registerOverlayWait(generation, superseded);
+  if (onSuperseded) presses.on("closed", superseded);
   if (onSuperseded && generation !== currentOverlayGeneration()) superseded();
   return promise;
 
@@ -73,7 +74,7 @@ export function awaitOverlayAnswer(
 
   function end(answer: string | null): void {
     clearTimeout(timer);
-    presses.off("answer", answered);
+    presses.off("answer", answered).off("closed", superseded);
     unregister?.();
     resolve(answer);
   }

@@ -25,6 +25,16 @@ let failed: { run: FailedRunCorrection; takeOver: CorrectionContext | null } | n
 /** A person has ended the live run to correct it; its failure pane isn't up yet. */
 let armed: { context: CorrectionContext; atMs: number } | null = null;
 
+/** For every job whose failure pane has just come up; null for one that no correction can help. */
+export function letPersonCorrect(run: FailedRunCorrection | null): void {
+  if (run) {
+    registerFailedRunCorrection(run);
+    openArmedCorrection();
+  } else {
+    discardArmedCorrection();
+  }
+}
+
 /** From now on the chooser is about this run. */
 export function registerFailedRunCorrection(run: FailedRunCorrection): void {
   failed = { run, takeOver: null };

@@ -6,6 +6,7 @@ import type { CuaRunOptions } from "../../engine/run/command.ts";
 import { createFailureReportLatch } from "../../engine/run/failureReportLatch.ts";
 import { registerLiveTeachRun } from "../../engine/run/liveTeachRun.ts";
 import { killProcessTree } from "../../platform/processes.ts";
+import { noteCheckArmed } from "../../preferences/ledgers/adjustments.ts";
 import { consumeArmedTrialFor } from "../../preferences/trials.ts";
 import { discardArmedCorrection } from "../corrections/chooser.ts";
 import type { PmsScreen, ScreenEngineOptions } from "./pmsScreen.ts";
@@ -59,7 +60,7 @@ export class JobRun {
   /** What became of a failed run's report. */
   readonly readReport = this.#report.read;
 
-  /** Has `start` run the engine, at once: a check that waits is used up here. `read` gets the engine's other lines. */
+  /** Has `start` run the engine, at once. A check that waits is used up only if the engine starts. `read` gets the engine's other lines. */
   async drive<T>(
     screen: PmsScreen,
     { env, read }: { env: Record<string, string>; read(line: string): void },
@@ -68,13 +69,15 @@ export class JobRun {
     const { taskId, pmsId, timeline, teachable, trialPrefId } = this.#job;
     // A chooser that waited for the end of an earlier run must not open at this one's.
     discardArmedCorrection();
-    this.#trialPrefId = trialPrefId || this.#takeArmedCheck();
+    const armedCheck = trialPrefId ? null : this.#takeArmedCheck();
+    this.#trialPrefId = trialPrefId || armedCheck;
     const trial = this.#trialPrefId && { CORVANE_AGENT_PREFS_TRIAL: this.#trialPrefId };
     const options = screen.engineOptions({ ...env, ...trial }, (line) => {
       this.prefsInEffect = parsePrefsInEffect(line) ?? this.prefsInEffect;
       this.prefsApplied = parsePrefsApplied(line) ?? this.prefsApplied;
       read(line);
     });
+    let started = false;
     let endLiveTeach = () => {};
     try {
       return await start({
@@ -82,6 +85,7 @@ export class JobRun {
         onRunFailureReport: this.#report.onReport,
         onChildSpawned(child) {
           options.onChildSpawned(child);
+          started = child.pid !== undefined;
           if (!teachable) return;
           endLiveTeach = registerLiveTeachRun({
             runId: `live_${taskId}_${Date.now()}`,
@@ -96,6 +100,7 @@ export class JobRun {
         },
       });
     } finally {
+      if (armedCheck && !started) noteCheckArmed(armedCheck);
       endLiveTeach();
       timeline.close();
     }

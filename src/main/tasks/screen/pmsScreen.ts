@@ -90,16 +90,23 @@ interface ScreenWork {
  * the practice software comes forward. However the work ends, the person gets everything back. Rejects with a
  * `StoppedBeforeStartError` when it is stopped while it waits for its turn.
  */
-export async function withPmsScreen<T>(
+export function withPmsScreen<T>(
   pms: PmsWindow,
   options: ScreenWork,
   work: (screen: PmsScreen) => Promise<T>,
 ): Promise<T> {
-  const mouse = new MouseTurn({ stop: options.stop, whileWaiting: hearEscWhileWaiting });
+  return inTurn(async (mouse) => {
+    const anchored = pms.anchor ? { ...pms, focusHwnd: await pms.anchor() } : pms;
+    return lendScreen(anchored, options, mouse, work);
+  }, options.stop);
+}
+
+/** Does the work when no run before it has the screen, and keeps those after it waiting. Rejects as `withPmsScreen`. */
+export async function inTurn<T>(work: (mouse: MouseTurn) => Promise<T>, stop?: AbortSignal): Promise<T> {
+  const mouse = new MouseTurn({ stop, whileWaiting: hearEscWhileWaiting });
   try {
     await mouse.take();
-    const anchored = pms.anchor ? { ...pms, focusHwnd: await pms.anchor() } : pms;
-    return await lendScreen(anchored, options, mouse, work);
+    return await work(mouse);
   } finally {
     mouse.free();
   }

@@ -68,6 +68,11 @@ export async function runSettleFlow(run: SettleInput): Promise<void> {
   }
 }
 
+/** For a run that has no id of its own to count its verdict under. */
+export function mintSettleRunId(): string {
+  return `settle_${Date.now().toString(36)}`;
+}
+
 async function askForVerdict(run: SettleInput, { paint }: Panes) {
   const mandatory = run.mandatory === true;
   paint({

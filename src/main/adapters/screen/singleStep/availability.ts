@@ -6,7 +6,7 @@ import { type PmsAvailability, probePMSAvailability } from "../../../engine/hand
 import { parseLastJsonObject } from "../../../engine/output/result.ts";
 import { runCUACommand } from "../../../engine/run/command.ts";
 import { focusArgs } from "../../../engine/workflows.ts";
-import { withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
+import { inTurn, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
 import { launchOrFocusPMS } from "../../launcher/launchOrFocusPMS.ts";
 import type { ScreenPms } from "../screenPms.ts";
 import { beginStep, leaveFailure } from "./step.ts";
@@ -63,7 +63,8 @@ async function findOrStart(pms: ScreenPms): Promise<PmsAvailability> {
   const probe = () => probePMSAvailability(pms.exeNameWithoutExt, pms.mockTitlePattern);
   const found = probe();
   if (found !== "none") return found;
-  const { status } = await launchOrFocusPMS({ adapterId: pms.descriptor.id });
+  // The start takes the overlay and the foreground, which a run in another practice software may have.
+  const { status } = await inTurn(() => launchOrFocusPMS({ adapterId: pms.descriptor.id }));
   if (status !== "launched" && status !== "focused") return "none";
   for (let waited = 0; waited < START_WAIT_MS; waited += START_PROBE_MS) {
     await sleep(START_PROBE_MS);

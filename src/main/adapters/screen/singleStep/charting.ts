@@ -26,7 +26,7 @@ export async function chartOnScreen(pms: ScreenPms, plan: OdontogramWritePlan): 
       await screen.showSuccess({
         headline: `Charted in ${displayName}`,
         detail: `${completed} of ${attempted} ${attempted === 1 ? "item" : "items"} written on-screen; verifying…`,
-        ...(completed < attempted && { incomplete: true }),
+        ...((!result.success || completed < attempted) && { incomplete: true }),
       });
     } else {
       const otherwise = "The writer completed no items — falling back to the direct write.";

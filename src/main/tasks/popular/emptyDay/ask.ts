@@ -22,7 +22,7 @@ interface EmptyDay {
 
 export interface EmptyDayOutcome {
   choice?: EmptyDayChoice;
-  /** "gone" when another took the overlay, "exhausted" when nothing that was typed could be read. */
+  /** "gone" when the overlay was taken or closed, "exhausted" when nothing that was typed could be read. */
   ended: "answer" | "timeout" | "gone" | "exhausted" | "failed";
 }
 

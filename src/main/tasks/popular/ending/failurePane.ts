@@ -2,12 +2,11 @@
 import type { ErrorState } from "../../../../shared/overlayState.ts";
 import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
 import { withFailureContext, withRefusedCorrection } from "../../../watchtower/notices/failureContext.ts";
+import { letPersonCorrect } from "../../corrections/chooser.ts";
 import type { PmsScreen } from "../../screen/pmsScreen.ts";
+import { STOPPED_RUN_REPORT } from "../../screen/stoppedRun.ts";
 import type { TaskRun } from "../TaskRun.ts";
-import { letPersonCorrect } from "./verdicts.ts";
-
-/** Nothing was filed of a run that the person took over, but they can teach it. */
-const TAKEN_OVER = { teachable: true, bundleFiled: false, reported: false };
+import { correctionOf } from "./verdicts.ts";
 
 export async function leaveFailurePane(
   run: TaskRun,
@@ -17,7 +16,7 @@ export async function leaveFailurePane(
 ): Promise<void> {
   const pane = await planFailedPane(run, failed, detail);
   screen.leavePane(screen.showFailure(pane), "now");
-  letPersonCorrect(run, screen, failed, () => screen.overlay.setState(pane));
+  letPersonCorrect(correctionOf(run, screen, failed, () => screen.overlay.setState(pane)));
 }
 
 async function planFailedPane(run: TaskRun, failed: PopularTaskResult, detail: string): Promise<ErrorState> {
@@ -27,6 +26,6 @@ async function planFailedPane(run: TaskRun, failed: PopularTaskResult, detail: s
   const state = { ...pane, headline: takenOver ? `${run.label} stopped` : `Couldn't complete ${run.label}` };
   const report = await run.job?.readReport();
   if (!run.coreJob) return withRefusedCorrection(state, report);
-  const context = report ?? (takenOver ? TAKEN_OVER : null);
+  const context = report ?? (takenOver ? STOPPED_RUN_REPORT : null);
   return context ? withFailureContext(state, context) : state;
 }

@@ -12,7 +12,7 @@ import { getReceiptStore } from "../../receipts/ReceiptStore.ts";
 import { coerceEmptyDay } from "../emptyDay/claim.ts";
 import type { EngineEnd } from "../engineRun.ts";
 import type { TaskRun } from "../TaskRun.ts";
-import { SCHEDULE_GRID_TASKS } from "../taskKinds.ts";
+import { mayWrite, SCHEDULE_GRID_TASKS } from "../taskKinds.ts";
 import { readEngineVerdict, silentEngineVerdict, TIMED_OUT } from "./engineVerdict.ts";
 import { readTaskRows } from "./taskRows.ts";
 
@@ -27,9 +27,16 @@ export async function readOutcome(run: TaskRun, { output, hwnd }: EngineEnd): Pr
     taskId,
     engine: "current",
     ...(output?.cancelled && { cancelled: true, cancelReason: output.cancelled }),
-    ...(run.files.rows && readTaskRows(taskId, run.files.rows, verdict.rowCount)),
+    ...(run.files.rows && rowsOf(run, run.files.rows, verdict.rowCount)),
   };
   return said && SCHEDULE_GRID_TASKS.has(taskId) ? judgeSchedule(run, outcome, said, hwnd) : outcome;
+}
+
+/** A read whose rows were counted and never came must not pass for an empty day, or an empty chart. */
+function rowsOf({ cfg: { taskId }, params }: TaskRun, path: string, engineCount?: number) {
+  const read = readTaskRows(taskId, path, engineCount);
+  const areLost = read.rows.length === 0 && read.rowCount > 0 && !mayWrite(taskId, params);
+  return areLost ? { rows: [], rowCount: 0, partial: true } : read;
 }
 
 async function keepReceipt(

@@ -1,11 +1,11 @@
 // Hands a finished run to those who take the person's word on it: the settle card, or the chooser of a correction.
 import { RISK_CLASSES, type RiskClass } from "../../../../shared/lane.ts";
 import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
-import { discardArmedCorrection, openArmedCorrection, registerFailedRunCorrection } from "../../corrections/chooser.ts";
+import type { FailedRunCorrection } from "../../corrections/chooser.ts";
 import type { FinishedJob } from "../../corrections/finishedJob.ts";
 import type { PmsScreen } from "../../screen/pmsScreen.ts";
 import { SETTLE_TASK_RISK, settleCardMandatory, settlePlannerTaskFor, shouldSettle } from "../../settle/gate.ts";
-import type { SettleInput } from "../../settle/settleFlow.ts";
+import { mintSettleRunId, type SettleInput } from "../../settle/settleFlow.ts";
 import type { TaskRun } from "../TaskRun.ts";
 import { isReadRun } from "../taskKinds.ts";
 
@@ -21,7 +21,7 @@ export function settleInputOf(run: TaskRun, screen: PmsScreen, result: PopularTa
     ...finishedJob(run, screen, result),
     ...check,
     plannerTaskId,
-    runId: run.engineJobId ?? result.receiptId ?? cfg.runId ?? `settle_${Date.now().toString(36)}`,
+    runId: run.engineJobId ?? result.receiptId ?? cfg.runId ?? mintSettleRunId(),
     taskLabel: run.label,
     isRead: isReadRun(cfg.taskId, params),
     mandatory: settleCardMandatory(person),
@@ -30,19 +30,15 @@ export function settleInputOf(run: TaskRun, screen: PmsScreen, result: PopularTa
 }
 
 /** No correction makes a schedule readable that is too wide for the screen. */
-export function letPersonCorrect(
+export function correctionOf(
   run: TaskRun,
   screen: PmsScreen,
   failed: PopularTaskResult,
   repaintFailure: () => void,
-): void {
-  if (!run.coreJob || failed.scheduleReadRefusal) {
-    discardArmedCorrection();
-    return;
-  }
+): FailedRunCorrection | null {
+  if (!run.coreJob || failed.scheduleReadRefusal) return null;
   const ids = { plannerTaskId: run.coreJob.plannerTaskId, runId: run.cfg.runId ?? "" };
-  registerFailedRunCorrection({ ...finishedJob(run, screen, failed), ...ids, repaintFailure });
-  openArmedCorrection();
+  return { ...finishedJob(run, screen, failed), ...ids, repaintFailure };
 }
 
 function finishedJob(
