@@ -68,7 +68,7 @@ export function mainBuild(builtWith: Partial<BuildSettings> = {}): BuildOptions 
 function pageApiBuild(): BuildOptions {
   return {
     ...common,
-    entryPoints: ["src/pageApi/corvaneTarnel.ts", "src/pageApi/roomListener.ts"],
+    entryPoints: ["src/pageApi/corvaneTarnel.ts", "src/pageApi/roomListener.ts", "src/pageApi/updateCard.ts"],
     outdir: "build/pageApi",
     outExtension: { ".js": ".cjs" },
     platform: "browser",

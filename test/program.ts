@@ -87,10 +87,14 @@ export class Program {
   #browser: Promise<Browser> | null = null;
   #desktop: Promise<RemoteDesktop> | null = null;
   #targets = new Map<Page, string>();
+  #wishes: Wishes;
+  #installed?: Installed;
 
   constructor(home: string, webApp: PracticeWebApp, wishes: Wishes, installed?: Installed) {
     this.home = home;
     this.webApp = webApp;
+    this.#wishes = wishes;
+    this.#installed = installed;
     const [name = "", value] = this.#mark.split("=");
     const { DISPLAY: _, ...environment } = process.env;
     const [shell = join(root, "dev/electron/dist/electron"), ...options] = wishes.shell ?? [];
@@ -104,8 +108,8 @@ export class Program {
         TARNEL_PRACTICE_DESKTOP: join(home, "desktop"),
         ...pointedAt(webApp),
         ...installed?.env,
-        [name]: value,
         ...wishes.env,
+        [name]: value,
       },
     });
     for (const stream of [this.#child.stdout, this.#child.stderr]) {
@@ -241,6 +245,16 @@ export class Program {
   /** Waits until the program has ended by itself; answers its exit code. */
   ended(): Promise<number | null> {
     return this.#within(this.#ended, "end");
+  }
+
+  /** The same installation, started once more in the same practice: by a person, or by the installer that it quit for. */
+  async next(by: "person" | "installer"): Promise<Program> {
+    await this.#within(this.#ended, "end", START_LIMIT_MS);
+    const env = by === "person" ? this.#wishes.env : await this.#installed?.startedByInstaller();
+    if (by === "installer" && !env) throw new Error(`No installer started Tarnel. It said:\n${this.output}`);
+    const next = new Program(this.home, this.webApp, { ...this.#wishes, env }, this.#installed);
+    await next.started();
+    return next;
   }
 
   /** Ends it as a power cut would. Its own children live on. */

@@ -141,6 +141,10 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
     return this.state.minimized;
   }
 
+  isMaximized(): boolean {
+    return this.state.maximized;
+  }
+
   isFocusable(): boolean {
     return this.state.focusable;
   }

@@ -33,8 +33,11 @@ import { armNudges } from "./shell/nudges.ts";
 import { shutDownWith } from "./shell/quit.ts";
 import { onSecondLaunch } from "./shell/secondLaunch.ts";
 import { APP_USER_MODEL_ID, healInstallShortcuts } from "./shell/shortcuts.ts";
+import { takeRelaunchMarker, windowBeforeInstall } from "./updates/installer/relaunchState.ts";
 import { abandonEngineCheck, checkForCUAUpdatesInBackground } from "./updates/overTheAir/engineUpdates.ts";
-import { initWebRefresh } from "./updates/reload/webRefresh.ts";
+import { initAppAutoUpdate } from "./updates/program/appUpdates.ts";
+import { releaseCuaRuntimeLocksSync } from "./updates/runtime/runtimeLocks.ts";
+import { initRuntimeSelfCheck } from "./updates/runtime/runtimeSelfCheck.ts";
 import { runWatchtowerStartupSweeps } from "./watchtower/bundles/startupSweeps.ts";
 import { watchSession } from "./watchtower/crashes/session.ts";
 import { installMainLog } from "./watchtower/mainLog.ts";
@@ -69,6 +72,7 @@ function start(): void {
     stopEngineWarmup,
     abandonEngineCheck,
     killEveryEngineChild,
+    () => releaseCuaRuntimeLocksSync(process.resourcesPath, app.isPackaged),
     shutdownDemoManager,
     shutdownMicGuard,
     destroyCursorRing,
@@ -99,20 +103,22 @@ function start(): void {
     ensureGpuGlassWatch();
     watchScreenLock();
 
+    const relaunch = takeRelaunchMarker();
     if (!(await agreementAccepted())) {
       app.quit();
       return;
     }
     startedUp = true;
-    createMainWindow(launchedAtLogin() ? "minimized" : "normal");
+    createMainWindow(windowBeforeInstall(relaunch) ?? (launchedAtLogin() ? "minimized" : "normal"));
     closeAgreementWindow();
 
     startRoomListener();
-    healInstallShortcuts();
+    healInstallShortcuts(relaunch?.shortcuts);
     alignLoginItem();
     watchSystemSleep();
     checkForCUAUpdatesInBackground();
-    if (app.isPackaged) initWebRefresh();
+    initAppAutoUpdate(relaunch);
+    initRuntimeSelfCheck();
     void runWatchtowerStartupSweeps();
     discardLeftoverRunFiles();
     void provisionSkillTrustRoot();

@@ -4,6 +4,8 @@ import {
   activeEngineVersion,
   armCorrectionForRunEnd,
   busyElsewhere,
+  runHadImportError,
+  runtimeHealthSettled,
   watchScreenRun,
 } from "./engine/ports.ts";
 import { getCuaVersionInfo } from "./engine/version/versionInfo.ts";
@@ -17,6 +19,8 @@ import { showMainWindow } from "./shell/secondLaunch.ts";
 import { armCorrectionForRunEnd as armChooser, canOfferFix, offerFixOnOverlay } from "./tasks/corrections/chooser.ts";
 import { resolveAdapterIdForPms, startDemo } from "./tasks/ports.ts";
 import { activeVersion, getActiveCUASourceDir } from "./updates/overTheAir/engineUpdates.ts";
+import { appUpdateInstallInFlight } from "./updates/program/appUpdates.ts";
+import { noteEngineImportError, runtimeIsHealthy } from "./updates/runtime/runtimeSelfCheck.ts";
 import { runningEngineVersion } from "./watchtower/incidents/engineVersion.ts";
 
 /** Every question that a room asks upwards, and who answers it. */
@@ -29,8 +33,12 @@ export function connectRooms(): void {
   armCorrectionForRunEnd.connect(armChooser);
   resolveAdapterIdForPms.connect((pmsId) => adapterRegistry.resolveAdapterIdForPms(pmsId));
   startDemo.connect(recordDemo);
-  busyElsewhere.connect(() =>
-    isAutomationOverlayActive() ? "overlay" : isLiveCallOverlayActive() ? "live-call" : null,
-  );
+  busyElsewhere.connect(() => {
+    if (isAutomationOverlayActive()) return "overlay";
+    if (isLiveCallOverlayActive()) return "live-call";
+    return appUpdateInstallInFlight() ? "update" : null;
+  });
+  runtimeHealthSettled.connect(runtimeIsHealthy);
+  runHadImportError.connect(noteEngineImportError);
   showMainWindowForStart.connect(showMainWindow);
 }

@@ -11,6 +11,7 @@ import { powerMonitor } from "../powerMonitor.ts";
 import { type DisplayFacts, screen } from "../screen.ts";
 import { opened } from "../shell.ts";
 import type { WindowState } from "../windowState.ts";
+import { putClockAhead, zoneAtHour } from "./clock.ts";
 import { moveTo, pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
 import { hurry } from "./hurry.ts";
 import { type AgentAct, actInPms } from "./otherPrograms.ts";
@@ -57,6 +58,10 @@ export interface Orders {
   power?: "suspend" | "resume";
   /** What the program has planned for within this time happens now. Its clock stays as it is. */
   hurryMs?: number;
+  /** The wall clock shows this hour from now on. */
+  localHour?: number;
+  /** The clock jumps ahead by this much. Timers stay as they are. */
+  clockAheadMs?: number;
   /** Presses the cross of the window with this name. */
   close?: string;
   /** Clicks the notification with this title. */
@@ -104,6 +109,8 @@ export async function follow({
   if (world.idleSeconds !== undefined) powerMonitor.idleSeconds = world.idleSeconds;
   if (world.locked !== undefined) powerMonitor.setLocked(world.locked);
   if (world.power) powerMonitor.emit(world.power);
+  if (world.localHour !== undefined) process.env.TZ = zoneAtHour(world.localHour);
+  if (world.clockAheadMs) putClockAhead(world.clockAheadMs);
   if (world.hurryMs) hurry(world.hurryMs);
   if (world.microphone) plugMicrophone(world.microphone === "plugged in");
   if (world.notification) clickNotification(world.notification);

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { type Call, readFlags } from "./call.ts";
 import { type CommandResult, Engine } from "./Engine.ts";
 import { keepEvidence } from "./evidence.ts";
-import { sayVersion } from "./package.ts";
+import { importPackage, sayVersion } from "./package.ts";
 import { troubleAtStart } from "./trouble.ts";
 import { readWishes, takeWishesForNextRun } from "./wishes.ts";
 
@@ -16,6 +16,10 @@ interface Command {
 
 // Called as the real engine is: python -m corvane_cua.cli <command> --flag value … One file a command.
 const [dashM, module, name = "", ...rest] = process.argv.slice(2);
+importPackage();
+// The program's probe of the runtime asks for no more.
+if (dashM === "-c") process.exit(0);
+
 const file = new URL(`./commands/${name}.ts`, import.meta.url);
 if (dashM !== "-m" || module !== "corvane_cua.cli" || !/^[a-z-]+$/.test(name) || !existsSync(file)) {
   refuse(`the practice's engine has no command "${name}"`);

@@ -23,6 +23,13 @@ export function ownPackage(): { version: string; selfTest: SelfTest } | null {
   return { version: valueIn("__init__.py"), selfTest: valueIn("cli.py") as SelfTest };
 }
 
+/** Ends as the interpreter does when it runs from a shipped runtime, and finds the package nowhere. */
+export function importPackage(): void {
+  if (!process.env.PYTHONPATH?.includes("cua-runtime") || ownPackage()) return;
+  process.stderr.write("Traceback (most recent call last):\nModuleNotFoundError: No module named 'corvane_cua'\n");
+  process.exit(1);
+}
+
 export function sayVersion(doing: string): void {
   const version = ownPackage()?.version;
   if (version) process.stderr.write(`[practice] engine ${version} ${doing}\n`);

@@ -1,13 +1,16 @@
 // Tarnel as a clinic has it: a packaged build in a folder of its own, with the engine's runtime among its resources.
 import { cpSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { build } from "esbuild";
+import { build, type Plugin } from "esbuild";
+import { stringify } from "yaml";
 import type { BuildSettings } from "../../../src/main/base/buildSettings.ts";
+import { TARNEL_VERSION } from "../../../src/main/base/version.ts";
 import { mainBuild } from "../../build.ts";
 import { FIRST_ENGINE_VERSION, makeEngineHome, makeInterpreter } from "../engine/home.ts";
 import { packageFiles } from "../engine/package.ts";
 import { practiceSettings } from "../environment.ts";
 import type { PracticeWebApp } from "../webApp/server.ts";
+import { startedByInstaller } from "./installer.ts";
 import { startUpdateServer } from "./server.ts";
 
 const root = join(import.meta.dirname, "../../..");
@@ -17,6 +20,8 @@ export interface Installed {
   appFolder: string;
   /** Laid over the rest of the practice's environment. */
   env: NodeJS.ProcessEnv;
+  /** Once the program has ended: the environment in which an installer starts it again, if it quit for one. */
+  startedByInstaller(): Promise<NodeJS.ProcessEnv | undefined>;
 }
 
 /** Installs the built program into this home, and gives the web app an update server; whoever stops the one stops both. */
@@ -30,31 +35,47 @@ export async function installInPractice(
   webApp.engineHome = makeEngineHome(join(home, ".corvane-cua"));
 
   const { origin } = webApp;
-  const resources = join(home, "Programs", "Corvane Tarnel", "resources");
-  const appFolder = join(resources, "app");
-  rmSync(resources, { recursive: true, force: true });
-  await packProgram(appFolder, {
+  const builtWith = {
     productionOrigin: origin,
     stagingOrigin: origin,
     engineLaneOrigin: origin,
     ...updates.buildSettings,
     ...practiceSettings(webApp),
-  });
-  shipRuntime(join(resources, "cua-runtime"), engineVersion);
+  };
+  async function pack(resources: string, version: string): Promise<void> {
+    rmSync(resources, { recursive: true, force: true });
+    await packProgram(join(resources, "app"), version, builtWith);
+    shipRuntime(join(resources, "cua-runtime"), engineVersion);
+    writeFileSync(
+      join(resources, "app-update.yml"),
+      stringify({ provider: "generic", url: builtWith.appUpdateFeedUrl }),
+    );
+  }
+
+  const folder = join(home, "Programs", "Corvane Tarnel");
+  await pack(join(folder, "resources"), TARNEL_VERSION);
+  updates.program.installation = { folder, pack };
   return {
-    appFolder,
+    appFolder: join(folder, "resources", "app"),
     env: {
       CORVANE_CUA_HOME: undefined,
       TARNEL_TARGET_URL: undefined,
       TARNEL_BUILD_SETTINGS: undefined,
       NODE_EXTRA_CA_CERTS: updates.authorityFile,
     },
+    startedByInstaller: () => startedByInstaller(folder, join(home, "Corvane Tarnel")),
   };
 }
 
-/** Only the main process knows the build settings; the rest is taken from `build/` as it is. */
-async function packProgram(folder: string, builtWith: Partial<BuildSettings>): Promise<void> {
-  await build({ ...mainBuild(builtWith), outfile: join(folder, "build/main.js"), sourcemap: false });
+/** Only the main process knows its version and the build settings; the rest is taken from `build/` as it is. */
+async function packProgram(folder: string, version: string, builtWith: Partial<BuildSettings>): Promise<void> {
+  const contents = `export const TARNEL_VERSION = ${JSON.stringify(version)};`;
+  const asVersion: Plugin = {
+    name: "version",
+    setup: (bundler) => bundler.onLoad({ filter: /src\/main\/base\/version\.ts$/ }, () => ({ contents })),
+  };
+  const outfile = join(folder, "build/main.js");
+  await build({ ...mainBuild(builtWith), outfile, sourcemap: false, plugins: [asVersion] });
   for (const part of ["package.json", "build/pageApi", "build/pages"]) {
     cpSync(join(root, part), join(folder, part), { recursive: true });
   }

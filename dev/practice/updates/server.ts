@@ -6,6 +6,7 @@ import type { Routes, ServerArea } from "../webApp/routes/route.ts";
 import { serve } from "../webApp/serve.ts";
 import { makeCertificate } from "./authority.ts";
 import { EngineReleases } from "./EngineReleases.ts";
+import { ProgramReleases } from "./ProgramReleases.ts";
 
 export type UpdateServer = Awaited<ReturnType<typeof startUpdateServer>>;
 
@@ -18,6 +19,7 @@ export async function startUpdateServer(folder: string) {
 
   const areas = {
     engine: new EngineReleases(origin),
+    program: new ProgramReleases(origin, folder),
   };
 
   const all: ServerArea[] = Object.values(areas);

@@ -29,6 +29,11 @@ export function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise
   });
 }
 
+/** A wait that doesn't keep the process alive. */
+export function pause(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms).unref());
+}
+
 /** Calls at a fixed pace without keeping the process alive; answers how to stop. */
 export function every(ms: number, call: () => void): () => void {
   const timer = setInterval(call, ms).unref();

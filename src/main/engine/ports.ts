@@ -32,6 +32,9 @@ export const activeEngineVersion = port<[], string | null>(() => null);
 /** Whether the engine's runtime passed its check after the program's start; waits until there is a verdict. */
 export const runtimeHealthSettled = port<[], Promise<boolean>>(async () => true);
 
+/** A run has failed for a module that could not be imported: the runtime may be damaged. */
+export const runHadImportError = port<[stderrTail: string], void>(() => {});
+
 /** What a person or the program needs the computer for just now, such as "overlay"; null when nothing. */
 export const busyElsewhere = port<[], string | null>(() => null);
 

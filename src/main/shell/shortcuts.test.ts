@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { existingShortcutKeys, healInstallShortcuts } from "./shortcuts.ts";
+import { existingShortcutKeys } from "../platform/shortcutFiles.ts";
+import { healInstallShortcuts } from "./shortcuts.ts";
 
 const home = vi.hoisted(() => ({ path: "" }));
 

@@ -1,17 +1,14 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
 import { app, shell } from "electron";
 import { z } from "zod";
 import { userDataPath } from "../base/folders.ts";
 import { jsonFile } from "../base/jsonFile.ts";
 import { log, messageOf } from "../base/log.ts";
 import { nativeWindowAvailable } from "../platform/desktop.ts";
+import { existingShortcutKeys, SHORTCUT_KEYS, type ShortcutKey, shortcutPath } from "../platform/shortcutFiles.ts";
 
 /** By this, Windows knows that a shortcut, a window and a notification belong together. */
 export const APP_USER_MODEL_ID = "com.omberly.corvane.tarnel";
-
-const SHORTCUT_KEYS = ["start-menu", "desktop"] as const;
-export type ShortcutKey = (typeof SHORTCUT_KEYS)[number];
 
 /** An installer that is still at work can remove a shortcut again, so missing ones are looked for later too. */
 const LOOK_AGAIN_MS = [2 * 60_000, 10 * 60_000];
@@ -20,15 +17,6 @@ const seenShortcuts = jsonFile(() => userDataPath("shortcut-heal.json"), {
   schema: z.object({ seen: z.array(z.enum(SHORTCUT_KEYS)) }),
   fallback: () => ({ seen: [] }),
 });
-
-/** The install shortcuts that exist now. */
-export function existingShortcutKeys(): ShortcutKey[] {
-  try {
-    return SHORTCUT_KEYS.filter((key) => existsSync(shortcutPath(key)));
-  } catch {
-    return [];
-  }
-}
 
 /**
  * Creates each shortcut that this computer has never had, and those listed that are missing after an update. One that
@@ -60,10 +48,4 @@ function create(keys: readonly ShortcutKey[]): void {
       log("shortcut-heal", `${key} not created: ${messageOf(error)}`);
     }
   }
-}
-
-function shortcutPath(key: ShortcutKey): string {
-  const folder =
-    key === "desktop" ? app.getPath("desktop") : join(app.getPath("appData"), "Microsoft/Windows/Start Menu/Programs");
-  return join(folder, "Corvane Tarnel.lnk");
 }

@@ -20,6 +20,7 @@ import { routines } from "./areas/tasks/routines.ts";
 import { today } from "./areas/today.ts";
 import { deployment } from "./areas/updates/deployment.ts";
 import { engineVersion } from "./areas/updates/engineVersion.ts";
+import { programVersion } from "./areas/updates/programVersion.ts";
 import { note, say, tarnel } from "./parts.ts";
 import { offerSoftware } from "./software.ts";
 
@@ -47,7 +48,7 @@ if (tarnel) {
 
     Support: [failedRuns, bundles],
 
-    Updates: [engineVersion, deployment],
+    Updates: [programVersion, engineVersion, deployment],
   });
 
   // Asking for the label tells Tarnel that a page listens, so it comes after all that listen.

@@ -9,6 +9,7 @@ import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncid
 import type { RunFailureInput } from "../../watchtower/notices/failureClass.ts";
 import { reportCuaRunFailure } from "../../watchtower/notices/reportRunFailure.ts";
 import { parseLastJsonObject } from "../output/result.ts";
+import { runHadImportError } from "../ports.ts";
 import type { RunLabels } from "./outcome.ts";
 
 const STDERR_TAIL_CHARS = 8192;
@@ -31,6 +32,7 @@ export function fileRun(run: RunToFile): Promise<AutoTicketReport | null> | null
   const { runId, labels, failure, durationMs } = run;
   const sealed = sealRunStaging(runId, { onlyIfEvidence: !failure });
   if (!failure) return null;
+  if (failure.errorCode === "runtime_import_error") runHadImportError(run.stderr.slice(-STDERR_TAIL_CHARS));
   return sealed
     .then((bundleName) => {
       const exceptionClass = exceptionClassFromStderr(run.stderr);

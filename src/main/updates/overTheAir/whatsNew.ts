@@ -2,10 +2,10 @@
 import { z } from "zod";
 import type { CuaWhatsNewView } from "../../../shared/channels/updates.ts";
 import { jsonFile } from "../../base/jsonFile.ts";
+import { plainLines } from "../releaseNotes.ts";
 import { cuaPath } from "./activeEngine.ts";
 
 const MOST_LINES = 8;
-const LONGEST_LINE = 400;
 
 const CuaWhatsNewSchema = z.strictObject({
   fromVersion: z.string().nullable(),
@@ -46,14 +46,6 @@ export function writeCuaWhatsNew(record: CuaWhatsNew): void {
   file.update(() => record);
 }
 
-/** Plain lines, without tags and bullets. */
 export function splitCuaNotes(notes: string): string[] {
-  const lines = notes.split(/\r?\n/).map((line) =>
-    line
-      .replace(/<[^>]*>/g, "")
-      .replace(/^\s*(?:[-*•]|\d+\.)\s+/, "")
-      .trim()
-      .slice(0, LONGEST_LINE),
-  );
-  return lines.filter(Boolean).slice(0, MOST_LINES);
+  return plainLines(notes).slice(0, MOST_LINES);
 }

@@ -6,7 +6,7 @@ import { openOverlay, startBrowser } from "../../../../dev/gallery/openOverlay.t
 import { progressFor } from "../../../../dev/gallery/states.ts";
 import { plainJpeg } from "../../../../dev/practice/engine/plainJpeg.ts";
 import type { GlassMode, OverlayState } from "../../../shared/overlayState.ts";
-import { type Colour, contrastRatio } from "./liftRules.ts";
+import { type Colour, contrastRatio } from "../../shared/liftRules.ts";
 
 let browser: Browser;
 beforeAll(async () => {

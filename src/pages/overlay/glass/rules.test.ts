@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { type Colour, nextHudGlass } from "../../shared/liftRules.ts";
 import { fillPlan, snapToEdges } from "./fillRules.ts";
-import { type Colour, nextHudGlass } from "./liftRules.ts";
 
 const window = { width: 1000, height: 600 };
 

@@ -1,7 +1,7 @@
 // Reads the screen's colours under a decision's words.
 import { type Rect, rectCovers } from "../../../shared/chromeGeometry.ts";
+import { type Colour, type HudGlass, nextHudGlass } from "../../shared/liftRules.ts";
 import { type BackdropFrame, placeOf } from "./frames.ts";
-import { type Colour, type HudGlass, nextHudGlass } from "./liftRules.ts";
 import { readPixels } from "./pictures.ts";
 
 const SAMPLE_LASTS_MS = 500;

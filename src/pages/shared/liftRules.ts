@@ -42,7 +42,7 @@ export function contrastRatio(a: Colour, b: Colour): number {
   return (Math.max(...lights) + 0.05) / (Math.min(...lights) + 0.05);
 }
 
-function glassForRows(rows: Colour[][], previous: Ground | null): HudGlass {
+export function glassForRows(rows: Colour[][], previous: Ground | null): HudGlass {
   const ground = groundForRows(rows, previous);
   return { ground, lift: liftForRows(rows, ground) };
 }

@@ -1,0 +1,96 @@
+// The way to the maker's feed, for updates and repairs alike. Whatever comes from it has a limit in time and in size.
+import { createHash } from "node:crypto";
+import { createReadStream, readFileSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { parse } from "yaml";
+import { discardFiles } from "../../base/folders.ts";
+import { type HttpOptions, httpRequest } from "../../base/http.ts";
+import { renameOver } from "../../base/wholeFile.ts";
+import { type FeedConfig, resolveFeedConfig } from "./release.ts";
+
+const FEED_TIMEOUT_MS = 30_000;
+const MAX_CHANNEL_FILE_BYTES = 1024 * 1024;
+const MAX_INSTALLER_BYTES = 1024 ** 3;
+const DOWNLOAD_STALL_MS = 5 * 60_000;
+
+export function feedConfig(): FeedConfig | null {
+  return resolveFeedConfig(packagedFeedFile(), process.env.CORVANE_APP_UPDATE_URL);
+}
+
+export async function fetchText(url: string): Promise<string> {
+  const chunks = await Array.fromAsync(bodyOf(url, MAX_CHANNEL_FILE_BYTES, { timeoutMs: FEED_TIMEOUT_MS }));
+  return Buffer.concat(chunks).toString("utf8");
+}
+
+/** Null for a text that is no YAML. */
+export function parseYaml(text: string): unknown {
+  try {
+    return parse(text, { logLevel: "error" });
+  } catch {
+    return null;
+  }
+}
+
+/** Leaves the whole file or none. It also fails when no byte comes for five minutes. */
+export async function downloadToFile(
+  url: string,
+  destination: string,
+  { timeoutMs, signal, maxBytes = MAX_INSTALLER_BYTES }: { timeoutMs: number; signal?: AbortSignal; maxBytes?: number },
+): Promise<{ sha512: string; size: number }> {
+  const part = `${destination}.part`;
+  const hash = createHash("sha512");
+  let size = 0;
+  const ended = new AbortController();
+  const stall = setTimeout(() => ended.abort(new Error("download stalled")), DOWNLOAD_STALL_MS).unref();
+
+  async function* counted() {
+    const either = AbortSignal.any(signal ? [ended.signal, signal] : [ended.signal]);
+    for await (const chunk of bodyOf(url, maxBytes, { timeoutMs, signal: either })) {
+      stall.refresh();
+      hash.update(chunk);
+      size += chunk.length;
+      yield chunk;
+    }
+  }
+
+  try {
+    await mkdir(dirname(destination), { recursive: true });
+    await writeFile(part, counted(), { mode: 0o700 });
+    renameOver(part, destination);
+    return { sha512: hash.digest("base64"), size };
+  } finally {
+    clearTimeout(stall);
+    ended.abort();
+    discardFiles(part);
+  }
+}
+
+export async function sha512OfFile(path: string): Promise<string> {
+  const hash = createHash("sha512");
+  for await (const chunk of createReadStream(path)) hash.update(chunk);
+  return hash.digest("base64");
+}
+
+async function* bodyOf(url: string, maxBytes: number, options: HttpOptions): AsyncGenerator<Uint8Array> {
+  const { ok, status, body } = await httpRequest(url, options);
+  if (!ok) {
+    await body?.cancel();
+    throw new Error(`http_${status}`);
+  }
+  if (!body) throw new Error("no_body");
+  let size = 0;
+  for await (const chunk of body) {
+    size += chunk.length;
+    if (size > maxBytes) throw new Error("too_large");
+    yield chunk;
+  }
+}
+
+function packagedFeedFile(): unknown {
+  try {
+    return parseYaml(readFileSync(join(process.resourcesPath, "app-update.yml"), "utf8"));
+  } catch {
+    return null;
+  }
+}

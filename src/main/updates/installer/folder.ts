@@ -1,0 +1,6 @@
+import { userDataPath } from "../../base/folders.ts";
+
+/** A file or folder among those that the program's updates and repairs keep. */
+export function appUpdatePath(...names: string[]): string {
+  return userDataPath("app-update", ...names);
+}

@@ -1,0 +1,73 @@
+// The one way in which the program gives way to an installer, for an update or a repair.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { app } from "electron";
+import { log, messageOf } from "../../base/log.ts";
+import { leaveUnattended } from "../../webApp/unattended.ts";
+import { getMainAppWindow } from "../../webApp/windows.ts";
+import { discardRelaunchMarker, noteRelaunchBeforeInstall, type RelaunchMarker } from "./relaunchState.ts";
+
+type Lane = RelaunchMarker["lane"];
+
+export type InstallStart = "started" | "page_refused" | "called_off" | "not_started";
+
+/** A program that still runs this long after its installer started goes back to work. */
+export const INSTALL_QUIT_WATCHDOG_MS = 75_000;
+
+/** The installer hands its environment on to the next start, and an interval set at run time is for this one only. */
+const { CORVANE_APP_UPDATE_CHECK_HOURS } = process.env;
+
+/** A person who asked for the update sees the installer at work. */
+export function installerArgs(lane: Lane): string[] {
+  return lane === "person" ? ["--updated", "--force-run"] : ["--updated", "/S", "--force-run"];
+}
+
+/**
+ * The page goes first, since only it can refuse, and an installer doesn't ask. `mayStart` is the last word before the
+ * installer. The program quits once that has started; otherwise the page comes back.
+ */
+export async function quitToInstall(lane: Lane, installer: string, mayStart = () => true): Promise<InstallStart> {
+  noteRelaunchBeforeInstall(lane);
+  const bringPageBack = await letPageGo();
+  if (!bringPageBack) {
+    discardRelaunchMarker();
+    return "page_refused";
+  }
+  let started = false;
+  try {
+    if (!mayStart()) return "called_off";
+    started = await spawnInstaller(lane, installer);
+    return started ? "started" : "not_started";
+  } finally {
+    if (started) {
+      setImmediate(() => app.quit());
+      setTimeout(bringPageBack, INSTALL_QUIT_WATCHDOG_MS).unref();
+    } else bringPageBack();
+  }
+}
+
+/** Empties the main window, whose closing would end the program. Answers how to undo that; null when the page refuses. */
+async function letPageGo(): Promise<(() => void) | null> {
+  const page = getMainAppWindow()?.webContents;
+  if (!page) return () => {};
+  const address = page.getURL();
+  // The main window sees to a load that fails.
+  const load = (url: string) => void (page.isDestroyed() || page.loadURL(url).catch(() => {}));
+  return (await leaveUnattended(page, () => load("about:blank"))) ? () => load(address) : null;
+}
+
+async function spawnInstaller(lane: Lane, installer: string): Promise<boolean> {
+  try {
+    const env = { ...process.env, CORVANE_APP_UPDATE_CHECK_HOURS };
+    const child = spawn(installer, installerArgs(lane), { detached: true, stdio: "ignore", env });
+    await once(child, "spawn");
+    child.unref();
+    return true;
+  } catch (error) {
+    log(
+      lane === "repair" ? "runtime-repair" : "app-update",
+      `installer spawn failed: ${messageOf(error).slice(0, 120)}`,
+    );
+    return false;
+  }
+}
