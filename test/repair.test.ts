@@ -8,7 +8,7 @@ import { keepScreenPicture } from "./pictures.ts";
 vi.setConfig({ testTimeout: 400_000 });
 const LONG_MS = 120_000;
 
-test("a deleted engine is found by two probes and reinstalled; the next process judges that and answers", async () => {
+test.concurrent("a deleted engine is found by two probes and reinstalled; the next process judges that and answers", async () => {
   await using program = await startAt(2);
   program.updates.program.damageRuntime();
   await program.order({ idleSeconds: 120 });
@@ -34,7 +34,7 @@ test("a deleted engine is found by two probes and reinstalled; the next process 
   expect(stateFile(next, "runtime-repair.json")).toMatchObject({ attempts: 0, successes: 1, awaitingVerdict: false });
 });
 
-test("a run that misses the engine starts a repair, and one that doesn't help isn't repeated", async () => {
+test.concurrent("a run that misses the engine starts a repair, and one that doesn't help isn't repeated", async () => {
   await using program = await startAt(2);
   await program.order({ idleSeconds: 120 });
   // The check after the start clears this folder away when it has its verdict.
@@ -46,6 +46,7 @@ test("a run that misses the engine starts a repair, and one that doesn't help is
   const page = await program.page("main");
   await page.evaluate(() => void window.corvaneTarnel.listPatients("open-dental-cua").catch(() => {}));
   await program.said(/import error confirmed by the vendored probe[\s\S]*installer spawned/, LONG_MS);
+  await program.kill();
 
   await using next = await program.next("installer");
   await next.order({ idleSeconds: 120 });

@@ -19,7 +19,7 @@ async function offer(program: Program, release?: ProgramRelease) {
   return program.page("updateCard");
 }
 
-test("from the feed to the card, past a recording, to the new version with its window and its news", async () => {
+test.concurrent("from the feed to the card, past a recording, to the new version with its window and its news", async () => {
   await using program = await startAt(10, { arguments: ["--launched-at-login"] });
   const page = await program.page("main");
   const card = await offer(program);
@@ -55,13 +55,16 @@ test("from the feed to the card, past a recording, to the new version with its w
   await newPage.getByText("New in Tarnel 1.0.1").waitFor({ state: "hidden" });
 });
 
-test("at night it installs by itself, and an installer that changes nothing isn't run again that night", async () => {
+test.concurrent("at night it installs by itself, and an installer that changes nothing isn't run again that night", async () => {
   await using all = new AsyncDisposableStack();
   const first = all.use(await startAt(2));
   await first.order({ idleSeconds: 120 });
   await offer(first);
   const second = all.use(await first.next("installer"));
-  await second.said(/version=1\.0\.1[\s\S]*relaunched after the night install \(window normal\)[\s\S]*\[app-update\] up to date/, 60_000);
+  await second.said(
+    /version=1\.0\.1[\s\S]*relaunched after the night install \(window normal\)[\s\S]*\[app-update\] up to date/,
+    60_000,
+  );
 
   await offer(second, { critical: true, installer: "installs nothing" });
   const third = all.use(await second.next("installer"));
@@ -70,7 +73,7 @@ test("at night it installs by itself, and an installer that changes nothing isn'
   expect(installs(first)).toEqual(["1.0.1 --updated /S --force-run", "1.0.2 --updated /S --force-run"]);
 });
 
-test("a page that refuses, an installer that doesn't start and one that is gone leave Tarnel at work", async () => {
+test.concurrent("a page that refuses, an installer that doesn't start and one that is gone leave Tarnel at work", async () => {
   await using program = await startAt(10);
   const page = await program.page("main");
   // Playwright would say "Leave" for the person unless somebody else listens.
@@ -96,7 +99,7 @@ test("a page that refuses, an installer that doesn't start and one that is gone 
   await program.until("the card to go", async () => !(await hasCard(program)));
 });
 
-test("only what is whole, the maker's and still on the feed is offered", async () => {
+test.concurrent("only what is whole, the maker's and still on the feed is offered", async () => {
   await using program = await startAt(10);
   const feed = program.updates.program;
   for (const [release, said] of [
@@ -133,4 +136,27 @@ test("only what is whole, the maker's and still on the feed is offered", async (
   expect(await updateNow(program)).toBe("checked: latest 0.9.0");
   await program.said(/unstaged 1\.0\.1: superseded by 0\.9\.0/);
   expect(await hasCard(program)).toBe(false);
+});
+
+test.concurrent("whenever Tarnel is killed on the way to an update, a whole version starts", async () => {
+  await using all = new AsyncDisposableStack();
+  const first = all.use(await startAt(10));
+  first.updates.program.publish({ download: "stops in mid-body" });
+  await updateNow(first);
+  await first.until("half an installer", async () => globSync(join(first.userData, "app-update/**/*.part"))[0], 60_000);
+  await first.kill();
+
+  first.updates.program.publish({ version: "1.0.1" });
+  const second = all.use(await first.next("person"));
+  await updateNow(second);
+  await second.said(/version=1\.0\.0[\s\S]*installing 1\.0\.1/, 60_000);
+  await second.kill();
+
+  const third = all.use(await second.next("person"));
+  first.updates.requests.length = 0;
+  await updateNow(third);
+  await third.until("the installer", async () => installs(third).length > 0, 60_000);
+  await third.kill();
+  expect(first.updates.requests.filter((path) => path.endsWith(".exe"))).toEqual([]);
+  await all.use(await third.next("installer")).said(/version=1\.0\.1/);
 });

@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { createReadStream, readFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { text as asText } from "node:stream/consumers";
 import { parse } from "yaml";
 import { discardFiles } from "../../base/folders.ts";
 import { type HttpOptions, httpRequest } from "../../base/http.ts";
@@ -19,8 +20,7 @@ export function feedConfig(): FeedConfig | null {
 }
 
 export async function fetchText(url: string): Promise<string> {
-  const chunks = await Array.fromAsync(bodyOf(url, MAX_CHANNEL_FILE_BYTES, { timeoutMs: FEED_TIMEOUT_MS }));
-  return Buffer.concat(chunks).toString("utf8");
+  return await asText(bodyOf(url, MAX_CHANNEL_FILE_BYTES, { timeoutMs: FEED_TIMEOUT_MS }));
 }
 
 /** Null for a text that is no YAML. */

@@ -48,11 +48,12 @@ export async function quitToInstall(lane: Lane, installer: string, mayStart = ()
 
 /** Empties the main window, whose closing would end the program. Answers how to undo that; null when the page refuses. */
 async function letPageGo(): Promise<(() => void) | null> {
-  const page = getMainAppWindow()?.webContents;
-  if (!page) return () => {};
+  const window = getMainAppWindow();
+  if (!window) return () => {};
+  const page = window.webContents;
   const address = page.getURL();
   // The main window sees to a load that fails.
-  const load = (url: string) => void (page.isDestroyed() || page.loadURL(url).catch(() => {}));
+  const load = (url: string) => void (window.isDestroyed() || window.loadURL(url).catch(() => {}));
   return (await leaveUnattended(page, () => load("about:blank"))) ? () => load(address) : null;
 }
 

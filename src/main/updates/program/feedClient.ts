@@ -6,6 +6,7 @@
 import { join } from "node:path";
 import { app } from "electron";
 import { NsisUpdater, Provider, type ResolvedUpdateFileInfo, type UpdateInfo } from "electron-updater";
+import type { ProviderRuntimeOptions } from "electron-updater/out/providers/Provider.js";
 import { discardFiles } from "../../base/folders.ts";
 import { TARNEL_VERSION } from "../../base/version.ts";
 import { desktop } from "../../platform/desktop.ts";
@@ -76,7 +77,7 @@ function clientFor(info: UpdateInfo, { installer }: FeedRelease): NsisUpdater {
   client.verifyUpdateCodeSignature = async () => null;
 
   class CheckedFeed extends Provider<UpdateInfo> {
-    constructor(_options: unknown, _client: unknown, runtime: ConstructorParameters<typeof Provider>[0]) {
+    constructor(_options: unknown, _client: unknown, runtime: ProviderRuntimeOptions) {
       super(runtime);
     }
     async getLatestVersion(): Promise<UpdateInfo> {
