@@ -10,7 +10,7 @@ import type { DeskState, Orders, WindowOnDesk } from "../dev/electron/desk/order
 import type { CaptureWish } from "../dev/electron/desk/server.ts";
 import type { DatabaseLogin } from "../dev/practice/database/server.ts";
 import { connectPracticeDesktop, type RemoteDesktop } from "../dev/practice/desktop/remote.ts";
-import { makeEngineHome } from "../dev/practice/engine/home.ts";
+import { makeEngineHome, setEngineVersion } from "../dev/practice/engine/home.ts";
 import { livingIn, pointedAt } from "../dev/practice/environment.ts";
 import { type Installed, installInPractice } from "../dev/practice/updates/installed.ts";
 import type { UpdateServer } from "../dev/practice/updates/server.ts";
@@ -37,6 +37,8 @@ interface Wishes {
   buildSettings?: Partial<BuildSettings>;
   /** As a packaged build, with the engine shipped in its resources and an update server. */
   installed?: true | { engineVersion: string };
+  /** Of the engine of a program that is not installed. */
+  engineVersion?: string;
   arguments?: string[];
   /** Where another program lies that is to start in Tarnel's place. */
   folder?: string;
@@ -319,8 +321,9 @@ export async function crash(page: Page): Promise<void> {
   await crashed;
 }
 
-function prepare(home: string, { agreed = true, settings }: Wishes): void {
-  makeEngineHome(join(home, "engine"));
+function prepare(home: string, { agreed = true, settings, engineVersion }: Wishes): void {
+  const engineHome = makeEngineHome(join(home, "engine"));
+  if (engineVersion) setEngineVersion(engineHome, engineVersion);
   if (!agreed && !settings) return;
   const userData = join(home, "Corvane Tarnel");
   mkdirSync(userData, { recursive: true });

@@ -32,12 +32,12 @@ async function typeRule(text: string, job = "Read record"): Promise<void> {
 
 async function addRule(text: string, job?: string): Promise<string> {
   await typeRule(text, job);
-  await page.getByRole("cell", { name: text }).waitFor();
+  await page.locator("#rules").getByRole("cell", { name: text }).waitFor();
   return stored().find((rule) => rule.text === text)?.pref_id ?? "";
 }
 
 const press = (button: string, rule: string) =>
-  page.getByRole("row", { name: rule }).getByRole("button", { name: button }).click();
+  page.locator("#rules").getByRole("row", { name: rule }).getByRole("button", { name: button }).click();
 
 /** Answers what the engine said of the rules on one chart walk. */
 async function walk(wishes: EngineWishes = {}): Promise<string[]> {

@@ -4,6 +4,9 @@ import { discardLeftoverRunFiles, leaveInstallFolder, userDataFolder, userDataPa
 import { provisionSkillTrustRoot } from "./engine/home/trustRoot.ts";
 import { killEveryEngineChild } from "./engine/process/children.ts";
 import { scheduleEngineWarmup, stopEngineWarmup } from "./engine/warmup/engineWarmup.ts";
+import { recheckCorrectionsAtStart } from "./fleet/corrections/recheck.ts";
+import { armFleetPrefsPuller } from "./fleet/pulls/prefsPuller.ts";
+import { armFleetSkillsPuller } from "./fleet/pulls/skillsPuller.ts";
 import { handleAdapterRequests } from "./ipc/adapters.ts";
 import { handleAskAnythingRequests } from "./ipc/askAnything.ts";
 import { handleAutomationRequests } from "./ipc/automation.ts";
@@ -122,6 +125,9 @@ function start(): void {
     void runWatchtowerStartupSweeps();
     discardLeftoverRunFiles();
     void provisionSkillTrustRoot();
+    recheckCorrectionsAtStart();
+    armFleetSkillsPuller();
+    armFleetPrefsPuller();
     armNudges();
     initShadowLearning();
     initDemoManager();

@@ -39,6 +39,10 @@ export function coreJobDef(taskId: unknown): CoreJobDef | null {
   return CORE_JOBS.find((job) => job.tarnelTaskId === (LANE_ALIASES.get(id) ?? id)) ?? null;
 }
 
+export function coreJobOfPlannerTask(plannerTaskId: string): CoreJobDef | null {
+  return CORE_JOBS.find((job) => job.plannerTaskId === plannerTaskId) ?? null;
+}
+
 export function yourVersionName(label: string): string {
   return label.trim() ? `${label.trim()} — your version` : "Your version";
 }

@@ -5,6 +5,7 @@ import { z } from "zod";
  * alone; keys it does not list are kept.
  */
 const block = <S extends z.ZodRawShape>(shape: S) => z.looseObject(shape).partial().optional().catch(undefined);
+const orAbsent = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined);
 
 export const SettingsSchema = z.looseObject({
   appTarget: z.enum(["prod", "staging"]).optional().catch(undefined),
@@ -33,6 +34,19 @@ export const SettingsSchema = z.looseObject({
     docVersion: z.string(),
     lastMineAt: z.string(),
     notifiedProposalIds: z.array(z.string()),
+  }),
+  // Field by field: a cursor of the wrong shape must not undo a clinic's no to sharing.
+  fleetSync: block({
+    lastSkillPullAt: orAbsent(z.string()),
+    lastSkillPullWriteAt: orAbsent(z.string()),
+    catalogDrainedAt: orAbsent(z.string()),
+    pushedHashes: orAbsent(z.array(z.string())),
+    lastRecipePullAt: orAbsent(z.string()),
+    pushedRecipeHashes: orAbsent(z.array(z.string())),
+    pmsFamilies: orAbsent(z.array(z.string())),
+    handledRecallKeys: orAbsent(z.array(z.string())),
+    lastPrefPullAt: orAbsent(z.string()),
+    shareSkills: orAbsent(z.boolean()),
   }),
   teach: block({ enabled: z.boolean() }),
   engineWarmup: block({ enabled: z.boolean() }),

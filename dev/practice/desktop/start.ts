@@ -6,7 +6,7 @@
  */
 import type { ChildProcess } from "node:child_process";
 import { subscribe } from "node:diagnostics_channel";
-import { rmSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
@@ -16,6 +16,7 @@ import { messageOf } from "../../../src/main/base/log.ts";
 import { practiceDesktopKey } from "../../../src/main/platform/desktop.ts";
 import { microphoneFile } from "../sound/microphone.ts";
 import { PracticeDesktop } from "./PracticeDesktop.ts";
+import { signatureLine } from "./signatures.ts";
 import { installProgram } from "./software.ts";
 
 const desktop = new PracticeDesktop();
@@ -31,7 +32,9 @@ subscribe("child_process", (message) => {
 });
 
 for (const exe of ["OpenDental.exe", "Dentrix.exe", "Eaglesoft.exe", "AbelDent.exe"]) {
-  installProgram(desktop, join(tmpdir(), "Practice Programs"), exe);
+  const path = installProgram(desktop, join(tmpdir(), "Practice Programs"), exe);
+  writeFileSync(path, signatureLine({ status: "NotSigned", subject: "", productVersion: "24.3.41" }));
+  if (exe === "OpenDental.exe") desktop.startProcess({ exe, path });
 }
 desktop.openSoftware("Open Dental");
 

@@ -58,7 +58,8 @@ export function putSkill(
   version = 1,
 ): void {
   const folder = skillFolder(home, pmsId, taskId);
-  const skill = { schema: "skill/v1", task_signature: `${pmsId}::${taskId}`, version, ...fields };
+  const names = { task_signature: `${pmsId}::${taskId}`, pms_id: pmsId, task_id: taskId };
+  const skill = { schema: "skill/v1", ...names, version, ...fields };
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, `v${String(version).padStart(2, "0")}.skill.json`), JSON.stringify(skill, null, 2));
   writeFileSync(join(folder, "current.json"), JSON.stringify({ version }));

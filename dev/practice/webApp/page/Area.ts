@@ -31,6 +31,11 @@ export class Area {
     this.panel.addEventListener("opened", refresh);
   }
 
+  /** Has every card show anew how things stand. */
+  refresh(): void {
+    this.panel.dispatchEvent(new Event("opened"));
+  }
+
   /** Adds a button that no clinic would have. What it answers is said beside it. */
   trouble(label: string, act: () => Promise<string>): void {
     this.#trouble.hidden = false;

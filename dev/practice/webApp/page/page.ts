@@ -3,8 +3,11 @@ import { byId } from "../../../../src/pages/shared/page.ts";
 import { showAreas } from "./Area.ts";
 import { chat } from "./areas/ask/chat.ts";
 import { grants } from "./areas/ask/grants.ts";
+import { corrections } from "./areas/learning/corrections.ts";
 import { fleetEvents } from "./areas/learning/fleetEvents.ts";
+import { recipes } from "./areas/learning/recipes.ts";
 import { rules } from "./areas/learning/rules.ts";
+import { skills } from "./areas/learning/skills.ts";
 import { teaching } from "./areas/learning/teaching.ts";
 import { watching } from "./areas/learning/watching.ts";
 import { phoneCall } from "./areas/phoneCall.ts";
@@ -44,7 +47,7 @@ if (tarnel) {
 
     Doctor: [],
 
-    Learning: [teaching, watching, rules, fleetEvents],
+    Learning: [teaching, watching, rules, corrections, skills, recipes, fleetEvents],
 
     Support: [failedRuns, bundles],
 

@@ -7,7 +7,8 @@ import { RISK_CLASSES, type RiskClass, SKILL_TRUST_LEVELS } from "../../../share
 import { resolveSkillLibraryRoot } from "./dataHome.ts";
 
 const SKILL_SCHEMA_TAG = "skill/v1";
-const CAPABILITY_TRUSTS = ["live-verified", "trusted"];
+/** A skill at these levels has been seen to work in a clinic. */
+export const CAPABILITY_TRUSTS = ["live-verified", "trusted"];
 const MAX_TASK_NAME_LENGTH = 80;
 
 const WRITE_SKILL_TASKS = new Map([
@@ -40,7 +41,7 @@ export function probeCapabilitySkillDetail(root: string, pmsId: string, taskId: 
   if (pointer === "missing") return absent("no-skill");
   if (!Number.isInteger(pointer?.version)) return absent("unreadable");
 
-  const path = join(folder, `v${String(pointer?.version).padStart(2, "0")}.skill.json`);
+  const path = join(folder, skillFileName(Number(pointer?.version)));
   const skill = readObject(path);
   if (skill === "missing" || !skill) return absent("unreadable");
   const trust = SKILL_TRUST_LEVELS.find((level) => level === skill.trust);
@@ -80,6 +81,10 @@ export function probeWriteSkillGate(root: string, pmsId: string, taskId: string)
 /** The skill that a popular task needs in order to write; null for every task without such a gate. */
 export function writeSkillTaskFor(taskId: string): string | null {
   return WRITE_SKILL_TASKS.get(taskId) ?? null;
+}
+
+export function skillFileName(version: number): string {
+  return `v${String(version).padStart(2, "0")}.skill.json`;
 }
 
 function absent(absence: SkillCapabilityDetail["absence"]): SkillCapabilityDetail {

@@ -4,8 +4,8 @@ import type { AgentPreference, PrefStoreResult } from "../../../../../../src/sha
 import { CORE_JOBS } from "../../../../../../src/shared/coreJobs.ts";
 import type { Area } from "../../Area.ts";
 import { button, element, note, onSubmit, row, say, sayingFailure, tarnel } from "../../parts.ts";
+import { jobName, SOFTWARE, softwareName } from "./names.ts";
 
-const SOFTWARE: Record<string, string> = { opendental: "Open Dental", dentrix: "Dentrix", eaglesoft: "Eaglesoft" };
 const STATES = { active: "In use", trial: "On trial", disabled: "Off", deleted: "Deleted" };
 const REASONS: Record<string, string> = {
   empty: "Write a rule first.",
@@ -98,7 +98,7 @@ function ruleRow({ pref_id: prefId, scope, text, status: state }: AgentPreferenc
     ),
     button("Delete", status(), async () => report("Deleted.", await tarnel.prefsDelete(which))),
   );
-  const job = element("small", `${jobName(scope.task_id)}, ${SOFTWARE[scope.pms_id] ?? scope.pms_id}`);
+  const job = element("small", `${jobName(scope.task_id)}, ${softwareName(scope.pms_id)}`);
   return row(text, job, STATES[state], buttons);
 }
 
@@ -106,9 +106,4 @@ async function report(done: string, result: PrefStoreResult): Promise<void> {
   await showRules();
   if (!result.ok) throw new Error(`${REASONS[result.reason] ?? "That was refused."} (${result.reason})`);
   say(status(), done);
-}
-
-/** Two jobs share one label, so they go by their ids. */
-function jobName(plannerTaskId: string): string {
-  return plannerTaskId.replaceAll("_", " ").replace(/^./, (first) => first.toUpperCase());
 }

@@ -1,0 +1,124 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { putOverride, readOverrides } from "../dev/practice/engine/clinicConfig.ts";
+import { wish } from "../dev/practice/engine/wishes.ts";
+import { everythingIsBack } from "./onScreen.ts";
+import { keepScreenPicture } from "./pictures.ts";
+import { openArea, type Program, startProgram } from "./program.ts";
+
+let program: Program;
+let page: Page;
+
+const engineHome = () => program.webApp.engineHome;
+const press = (name: string, where = "main") => page.locator(where).getByRole("button", { name, exact: true }).click();
+const sees = (where: string, words: string) => page.locator(where).getByText(words).waitFor({ timeout: 45_000 });
+const keepPicture = (name: string) => keepScreenPicture(program, `fleet-${name}`, page);
+const pressOnOverlay = async (name: string) =>
+  (await program.page("overlay")).getByRole("button", { name }).click({ timeout: 45_000 });
+
+/** Has the area shown anew until so many rows of a table hold these words. */
+function listed(table: string, words: string, count = 1): Promise<unknown> {
+  const isSo = async () => {
+    await openArea(page, "Learning");
+    return (await page.locator(`${table} tr`, { hasText: words }).count()) === count;
+  };
+  return program.until(`"${words}" ${count} times in ${table}`, isSo, 45_000);
+}
+
+const pull = () => program.order({ hurryMs: 15 * 60_000 });
+
+async function start(wishes = {}): Promise<void> {
+  const settings = { roomListener: { enabled: false }, micGuard: { enabled: false } };
+  program = await startProgram({ ...wishes, settings });
+  page = await program.page("main");
+  wish(engineHome(), { paceMs: 1 });
+  await openArea(page, "Learning");
+}
+
+beforeAll(() => start());
+afterAll(() => program.stop());
+
+describe("what one clinic learned, all may use", { timeout: 180_000 }, () => {
+  it("pulls a promoted skill and a rule, loses a recalled skill, and starts over for another clinic", async () => {
+    const { fleet } = program.webApp;
+    fleet.saveRule("harbour-view", "Skip the perio chart.");
+    await press("Put news in the feeds");
+    await sees("#skills-status", "A skill is promoted");
+    await pull();
+    await listed("#skills", "Print day sheet");
+    await listed("#rules", "Read the allergies");
+
+    await page.getByLabel("Clinic").selectOption("harbour-view");
+    await listed("#rules", "Read the allergies", 0);
+    fleet.recall(fleet.sampleSkill("opendental", "print_day_sheet"));
+    await pull();
+    await listed("#skills", "Print day sheet", 0);
+    await listed("#rules", "Skip the perio chart");
+  });
+
+  it("installs and recalls a skill from the page, and refuses a foreign one", async () => {
+    await press("A skill with a foreign signature");
+    await sees(".trouble", "Refused: the signature is no trusted signer's");
+    await press("Install a sample skill");
+    await sees("#skills", "twin-verified");
+    await press("Recall");
+    await sees("#skills-status", "Recalled.");
+    await listed("#skills", "Print route slip", 0);
+  });
+
+  it("gives the calendar skill of a described software its verify run", async () => {
+    await (await program.desktop()).openSoftware("AbelDent");
+    const { skillJson } = program.webApp.fleet.sampleSkill("abeldent", "calendar_sync");
+    await page.evaluate((json) => window.corvaneTarnel.fleetInstallSkill(json), skillJson);
+    await program.said(/starting supervised verify run/, 90_000);
+    await pressOnOverlay("Looks right");
+    await program.said(/abeldent::calendar_sync: verify run succeeded/, 45_000);
+    await everythingIsBack(program);
+    await openArea(page, "Learning");
+    await sees("#shareable-skills", "Calendar sync (abeldent)");
+  });
+
+  it("takes a recipe back whose walk fails, and keeps it when the walk goes well", async () => {
+    const viewName = () => readOverrides(engineHome()).opendental?.schedule_view_name;
+    putOverride(engineHome(), "opendental", { schedule_view_name: "Our own" });
+    await press("A recipe's smoke test fails");
+    await sees(".trouble", "will go that way");
+    await press("Apply");
+    await program.page("overlay");
+    expect(viewName()).toBe("Appts");
+    await pressOnOverlay("Dismiss");
+    await sees("#recipes-status", "— reverted");
+    expect(viewName()).toBe("Our own");
+
+    await press("Apply");
+    await sees("#recipes-status", "local smoke test passed");
+    expect(viewName()).toBe("Appts");
+    await everythingIsBack(program);
+  });
+
+  it("reverts, reinstates and checks a correction, which a new engine puts back on trial", async () => {
+    await page.locator("#rule-job").selectOption("Find overdue");
+    await page.getByLabel("New rule").fill("Leave out inactive patients.");
+    await press("Add rule");
+    await page.getByRole("row", { name: "Leave out" }).getByRole("button", { name: "Switch off" }).click();
+    await listed("#corrections", "Reverted");
+    await press("Reinstate");
+    await press("Revert");
+    await press("Reinstate");
+    await press("Check");
+    await pressOnOverlay("Looks right");
+    await everythingIsBack(program);
+    await listed("#corrections", "Checked");
+    await press("Install a sample skill");
+    await sees("#skills", "twin-verified");
+    await page.locator("#corrections").evaluate((table) => table.parentElement?.scrollIntoView());
+    await keepPicture("learning");
+
+    const receipts = JSON.stringify(await page.evaluate(() => window.corvaneTarnel.listReceipts()));
+    expect(receipts).toContain('"pms_version":"24.3.41"');
+
+    await program.stop();
+    await start({ home: program.home, engineVersion: "0.4.0" });
+    await program.said(/1 correction\(s\) paused for re-checking/);
+  });
+});
