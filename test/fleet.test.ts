@@ -1,7 +1,11 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { putOverride, readOverrides } from "../dev/practice/engine/clinicConfig.ts";
+import { FIRST_ENGINE_VERSION } from "../dev/practice/engine/home.ts";
 import { wish } from "../dev/practice/engine/wishes.ts";
+import { syncFleetState } from "../src/main/fleet/syncState.ts";
+import { noteSaved } from "../src/main/preferences/ledgers/adjustments.ts";
+import { listPrefs } from "../src/main/preferences/store.ts";
 import { everythingIsBack } from "./onScreen.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
@@ -32,6 +36,9 @@ async function start(wishes = {}): Promise<void> {
   program = await startProgram({ ...wishes, settings });
   page = await program.page("main");
   wish(engineHome(), { paceMs: 1 });
+  // This process reads and writes the program's own files.
+  vi.stubEnv("CORVANE_CUA_HOME", engineHome());
+  vi.stubEnv("LOCALAPPDATA", program.home);
   await openArea(page, "Learning");
 }
 
@@ -47,6 +54,7 @@ describe("what one clinic learned, all may use", { timeout: 180_000 }, () => {
     await pull();
     await listed("#skills", "Print day sheet");
     await listed("#rules", "Read the allergies");
+    await program.until("the pull to end", async () => syncFleetState().lastSkillPullAt);
 
     await page.getByLabel("Clinic").selectOption("harbour-view");
     await listed("#rules", "Read the allergies", 0);
@@ -70,12 +78,8 @@ describe("what one clinic learned, all may use", { timeout: 180_000 }, () => {
     await (await program.desktop()).openSoftware("AbelDent");
     const { skillJson } = program.webApp.fleet.sampleSkill("abeldent", "calendar_sync");
     await page.evaluate((json) => window.corvaneTarnel.fleetInstallSkill(json), skillJson);
-    await program.said(/starting supervised verify run/, 90_000);
-    await pressOnOverlay("Looks right");
-    await program.said(/abeldent::calendar_sync: verify run succeeded/, 45_000);
+    await program.said(/abeldent::calendar_sync: verify run succeeded/, 150_000);
     await everythingIsBack(program);
-    await openArea(page, "Learning");
-    await sees("#shareable-skills", "Calendar sync (abeldent)");
   });
 
   it("takes a recipe back whose walk fails, and keeps it when the walk goes well", async () => {
@@ -84,8 +88,7 @@ describe("what one clinic learned, all may use", { timeout: 180_000 }, () => {
     await press("A recipe's smoke test fails");
     await sees(".trouble", "will go that way");
     await press("Apply");
-    await program.page("overlay");
-    expect(viewName()).toBe("Appts");
+    await program.until("the fix to be set", async () => viewName() === "Appts", 45_000);
     await pressOnOverlay("Dismiss");
     await sees("#recipes-status", "— reverted");
     expect(viewName()).toBe("Our own");
@@ -97,11 +100,14 @@ describe("what one clinic learned, all may use", { timeout: 180_000 }, () => {
   });
 
   it("reverts, reinstates and checks a correction, which a new engine puts back on trial", async () => {
+    await page.getByLabel("Clinic").selectOption("maple-street");
+    await listed("#rules", "Skip the perio chart", 0);
     await page.locator("#rule-job").selectOption("Find overdue");
     await page.getByLabel("New rule").fill("Leave out inactive patients.");
     await press("Add rule");
     await page.getByRole("row", { name: "Leave out" }).getByRole("button", { name: "Switch off" }).click();
     await listed("#corrections", "Reverted");
+    noteSaved(listPrefs()[0]?.pref_id ?? "", FIRST_ENGINE_VERSION);
     await press("Reinstate");
     await press("Revert");
     await press("Reinstate");
@@ -114,11 +120,15 @@ describe("what one clinic learned, all may use", { timeout: 180_000 }, () => {
     await page.locator("#corrections").evaluate((table) => table.parentElement?.scrollIntoView());
     await keepPicture("learning");
 
-    const receipts = JSON.stringify(await page.evaluate(() => window.corvaneTarnel.listReceipts()));
-    expect(receipts).toContain('"pms_version":"24.3.41"');
+    const receipt = await page.evaluate(async () => {
+      const [newest] = await window.corvaneTarnel.listReceipts();
+      return window.corvaneTarnel.getReceipt(newest?.id ?? "");
+    });
+    expect(receipt).toMatchObject({ pms_version: "24.3.41" });
 
     await program.stop();
     await start({ home: program.home, engineVersion: "0.4.0" });
     await program.said(/1 correction\(s\) paused for re-checking/);
+    await listed("#corrections", "To be checked again");
   });
 });

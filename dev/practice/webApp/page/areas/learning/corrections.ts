@@ -58,7 +58,7 @@ function actionsFor({ prefId, state, inEffect }: AdjustmentRow): Record<string, 
   };
   const check = async () => {
     const { armed, jobLabel } = accepted(await tarnel.adjustmentsRunCheck(prefId));
-    return armed ? `"${jobLabel}" will try it the next time you start it.` : `"${jobLabel}" is trying it now.`;
+    return armed ? `"${jobLabel}" will try it the next time you start it.` : `"${jobLabel}" was started with it.`;
   };
   if (state === "auto-reverted") return { Reinstate: set("reinstate", "It is back on trial.") };
   return { ...(!inEffect && { Check: check }), Revert: set("revert", "The standard job is back.") };
