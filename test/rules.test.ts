@@ -37,7 +37,7 @@ async function addRule(text: string, job?: string): Promise<string> {
 }
 
 const press = (button: string, rule: string) =>
-  page.locator("#rules").getByRole("row", { name: rule }).getByRole("button", { name: button }).click();
+  page.getByRole("row", { name: rule }).getByRole("button", { name: button }).click();
 
 /** Answers what the engine said of the rules on one chart walk. */
 async function walk(wishes: EngineWishes = {}): Promise<string[]> {

@@ -9,7 +9,7 @@ import {
   watchScreenRun,
 } from "./engine/ports.ts";
 import { getCuaVersionInfo } from "./engine/version/versionInfo.ts";
-import { probePmsVersion } from "./fleet/pmsVersion.ts";
+import { probePmsVersion as versionOfRunningPms } from "./fleet/pmsVersion.ts";
 import { syncFleetState } from "./fleet/syncState.ts";
 import { startDemo as recordDemo } from "./learning/demo/start.ts";
 import { isAutomationOverlayActive } from "./overlay/current.ts";
@@ -20,7 +20,7 @@ import { rewindPrefPullCursor } from "./preferences/clinic.ts";
 import { showMainWindowForStart } from "./room/ports.ts";
 import { showMainWindow } from "./shell/secondLaunch.ts";
 import { armCorrectionForRunEnd as armChooser, canOfferFix, offerFixOnOverlay } from "./tasks/corrections/chooser.ts";
-import { probePmsVersion as pmsVersionForReceipt, resolveAdapterIdForPms, startDemo } from "./tasks/ports.ts";
+import { probePmsVersion, resolveAdapterIdForPms, startDemo } from "./tasks/ports.ts";
 import { activeVersion, getActiveCUASourceDir } from "./updates/overTheAir/engineUpdates.ts";
 import { appUpdateInstallInFlight } from "./updates/program/appUpdates.ts";
 import { noteEngineImportError, runtimeIsHealthy } from "./updates/runtime/runtimeSelfCheck.ts";
@@ -36,7 +36,7 @@ export function connectRooms(): void {
   armCorrectionForRunEnd.connect(armChooser);
   resolveAdapterIdForPms.connect((pmsId) => adapterRegistry.resolveAdapterIdForPms(pmsId));
   startDemo.connect(recordDemo);
-  pmsVersionForReceipt.connect(probePmsVersion);
+  probePmsVersion.connect(versionOfRunningPms);
   rewindPrefPullCursor.connect(() => void syncFleetState({ resetPrefCursor: true }));
   busyElsewhere.connect(() => {
     if (isAutomationOverlayActive()) return "overlay";
