@@ -25,7 +25,7 @@ const startOf = async (visit: number) =>
   (await practice.runAsGiven(`SELECT AptDateTime FROM appointment WHERE AptNum = ${visit}`))[0]?.AptDateTime;
 
 const press = (name: string, on = page) => on.getByRole("button", { name, exact: true }).click();
-const chatSays = (words: string) => page.locator(".chat").getByText(words).last().waitFor();
+const chatSays = (words: string) => page.locator(".chat:visible").getByText(words).last().waitFor();
 const card = () => page.locator(".chat article");
 const engineChanges = () => changesInPms(program.webApp.engineHome);
 const state = () => page.evaluate(() => window.corvaneTarnel.askAnythingGetState());
@@ -68,7 +68,9 @@ it.each([
   await using _ = program;
   const list = call("list_appointments", { from_date: "2033-05-01", to_date: "2033-05-09" });
   program.webApp.model.script(move("2033-05-02T18:30:00Z"), list, { says: "The visit is moved." });
-  await page.getByLabel("Your question").fill("Move Amélie's crown seating to 18:30 UTC on 2 May 2033");
+  await page
+    .getByRole("textbox", { name: "Your question" })
+    .fill("Move Amélie's crown seating to 18:30 UTC on 2 May 2033");
   await press("Ask");
 
   const overlay = await approvalOnOverlay();

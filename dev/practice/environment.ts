@@ -2,6 +2,7 @@ import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { BuildSettings } from "../../src/main/base/buildSettings.ts";
+import { PRACTICE_HOME_VARIABLE } from "./engine/audit.ts";
 import type { PracticeWebApp } from "./webApp/server.ts";
 
 /** What a developer's own environment may hold that leads to the real world. */
@@ -44,6 +45,7 @@ export function livingIn(home: string, temporary: string): NodeJS.ProcessEnv {
   return {
     ...Object.fromEntries(otherPlaces.map((name) => [name, undefined])),
     CORVANE_CUA_HOME: join(home, "engine"),
+    [PRACTICE_HOME_VARIABLE]: home,
     HOME: home,
     USERPROFILE: home,
     LOCALAPPDATA: home,

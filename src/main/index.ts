@@ -12,6 +12,7 @@ import { handleAskAnythingRequests } from "./ipc/askAnything.ts";
 import { handleAutomationRequests } from "./ipc/automation.ts";
 import { handleCardRequests } from "./ipc/cards.ts";
 import { handleDirectDbRequests } from "./ipc/directDb.ts";
+import { handleDoctorRequests } from "./ipc/doctor.ts";
 import { handleFleetRequests } from "./ipc/fleet.ts";
 import { handleLearningRequests } from "./ipc/learning.ts";
 import { handlePreferenceRequests } from "./ipc/preferences.ts";
@@ -93,6 +94,7 @@ function start(): void {
     handleTaskRequests();
     handleCardRequests();
     handleAskAnythingRequests();
+    handleDoctorRequests();
     handleWatchtowerRequests();
     handlePreferenceRequests();
     handleFleetRequests();

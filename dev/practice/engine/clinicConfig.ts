@@ -20,3 +20,9 @@ export function putOverride(home: string, pmsId: string, patch: Record<string, s
   const own = patch && { [pmsId]: { ...patch, _applied_by: "tarnel", _applied_at: new Date().toISOString() } };
   writeFileSync(clinicConfigFile(home), JSON.stringify({ overrides: { ...others, ...own } }, null, 2));
 }
+
+/** How this run is to look at a software: the knob goes before the clinic's override. */
+export function perceptionMode(pmsId: string): string {
+  const override = readOverrides(process.env.CORVANE_CUA_HOME ?? "")[pmsId];
+  return process.env.CORVANE_PERCEPTION_MODE ?? override?.perception_mode ?? "auto";
+}

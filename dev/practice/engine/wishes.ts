@@ -27,6 +27,8 @@ export interface EngineWishes {
   namesakeOf?: string;
   /** The work fails, for this reason and at this place. */
   fails?: { reason: string; at?: string };
+  /** UI Automation shows next to nothing: the walk fails unless the perception mode is "vlm-only". */
+  seesNoControls?: boolean;
   /** A line of standard error after the work, as a failure's cause is told. */
   says?: string;
   /** Fields laid over the command's result, such as a failure record. */
@@ -88,10 +90,14 @@ export function wish(home: string, wishes: EngineWishes): void {
   writeFile(join(home, WISHES_FILE), wishes);
 }
 
+/** The same, beside the wishes that stand. */
+export function addWishes(home: string, wishes: EngineWishes): void {
+  wish(home, { ...readFile(join(home, WISHES_FILE)), ...wishes });
+}
+
 /** Lets a run go on that holds still because `wish` asked it to. The other wishes stay. */
 export function letGo(home: string): void {
-  const { holdsAt: _, ...others } = readFile(join(home, WISHES_FILE));
-  wish(home, others);
+  addWishes(home, { holdsAt: undefined });
 }
 
 /** For the next run on screen alone. */

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { BuildSettings } from "../../../src/main/base/buildSettings.ts";
 import { AccountRoutes } from "./routes/account.ts";
+import { doctorRoutes } from "./routes/doctor.ts";
 import { FleetService } from "./routes/fleet/FleetService.ts";
 import { learningRoutes } from "./routes/learning.ts";
 import { ModelService } from "./routes/model/ModelService.ts";
@@ -33,6 +34,7 @@ export async function startWebApp(port = 0) {
     account: new AccountRoutes(),
     fleet: new FleetService(practice),
     learning: learningRoutes(practice),
+    doctor: doctorRoutes(practice),
     model: new ModelService(practice),
     phones: new TextMessageService(practice),
     speech: new SpeechService(practice),

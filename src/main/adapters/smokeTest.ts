@@ -26,6 +26,8 @@ export async function probeAdapterSmokeTest(adapter: PMSAdapter): Promise<SmokeT
     recordCount,
     headline: `${adapter.descriptor.displayName} ${how}`,
   });
+  // What a stopped or failed walk has left in memory would pass the test for it.
+  if (adapter instanceof ScreenAdapter && adapter.remembersUnfinishedWalk) adapter.clearCache();
   try {
     const { length } = await adapter.searchPatients("a", 5);
     if (length === 0) return passed(0, "responded (empty result is fine for an empty clinic)");

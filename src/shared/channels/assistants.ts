@@ -23,6 +23,11 @@ export interface AdapterTarget {
   displayName: string;
 }
 
+export interface DetectionProbe extends AdapterTarget {
+  detected: boolean;
+  evidence: string;
+}
+
 export interface SmokeTestResult {
   ok: boolean;
   recordCount?: number;
@@ -33,7 +38,7 @@ export interface SmokeTestResult {
 /** How far the set-up of the connection has come. */
 export type DoctorState =
   | { kind: "idle" }
-  | { kind: "detecting"; probes: (AdapterTarget & { detected: boolean; evidence: string })[] }
+  | { kind: "detecting"; probes: DetectionProbe[] }
   | { kind: "identifying"; candidates: AdapterTarget[] }
   | ({ kind: "connecting"; testResult?: ConnectionOutcome } & AdapterTarget)
   | ({ kind: "smokeTesting"; result?: SmokeTestResult } & AdapterTarget)
@@ -120,7 +125,7 @@ export const doctorChannels = {
   DOCTOR_ADVISOR_APPROVE: request("tarnel:doctor:advisor:approve", webApp)
     .takes(z.object({ id: approvalId, approved: z.boolean() }))
     .gives<Ok>(),
-  DOCTOR_SEND_LEARNINGS: request("tarnel:doctor:sendLearnings", webApp).gives<{ ok: true; queued: true }>(),
+  DOCTOR_SEND_LEARNINGS: request("tarnel:doctor:sendLearnings", webApp).gives<{ ok: true; queued: false }>(),
   DOCTOR_STATE: event<DoctorState>()("tarnel:doctor:state"),
   DOCTOR_ADVISOR_APPROVAL_REQUEST: event<ToolApproval>()("tarnel:doctor:advisor:approvalRequest"),
 };

@@ -1,6 +1,7 @@
 import { appendFileSync, statSync, writeFileSync } from "node:fs";
 import { dayFromToday, OPERATORIES, PATIENTS, PROVIDERS, type PracticePatient, VISITS } from "../../day.ts";
 import type { Call } from "../call.ts";
+import { perceptionMode } from "../clinicConfig.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
 import { followRules } from "../rules.ts";
 import type { EngineWishes } from "../wishes.ts";
@@ -11,8 +12,10 @@ export const call: Call = { needs: ["pms", "pms-version", "output"], takes: ["fo
 
 /** Reads the day's schedule, then opens the chart of everyone on it. */
 export default async function importTodaysCharts(engine: Engine): Promise<CommandResult> {
-  const { output = "" } = engine.flags;
-  const { day = "full", fails, patientsFirst = fails ? 0 : PATIENTS.length, trouble } = engine.wishes;
+  const { output = "", pms = "" } = engine.flags;
+  const isBlind = engine.wishes.seesNoControls && perceptionMode(pms) !== "vlm-only";
+  const fails = isBlind ? { reason: "click target not located", at: "Chart module" } : engine.wishes.fails;
+  const { day = "full", patientsFirst = fails ? 0 : PATIENTS.length, trouble } = engine.wishes;
   const today = VISITS.filter((visit) => visit.day === 0);
   const findsCharts = day === "full" || (!isReadable(day) && engine.wishes.patientsFirst !== undefined);
   const patients = findsCharts ? PATIENTS.filter(({ id }) => today.some((visit) => visit.patient === id)) : [];
@@ -25,6 +28,7 @@ export default async function importTodaysCharts(engine: Engine): Promise<Comman
     await followRules(engine, "read_record");
     await engine.think("I'm looking for today's column in the schedule.");
     await engine.click();
+    if (isBlind) await engine.think("The window shows me almost no controls, and the Chart module is not among them.");
   });
   writeFileSync(output, "");
   writeFileSync(`${output}.schedule.json`, JSON.stringify(schedule(day, today), null, 2));

@@ -1,5 +1,5 @@
 import type { Call } from "../call.ts";
-import { readOverrides } from "../clinicConfig.ts";
+import { perceptionMode } from "../clinicConfig.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
 
 export const call: Call = { needs: ["pms"] };
@@ -8,15 +8,14 @@ export const call: Call = { needs: ["pms"] };
 const CONTROLS = new Map(Object.entries({ opendental: 212, dentrix: 3, eaglesoft: 64, abeldent: 88, medesync: 140 }));
 
 /** Says whether a software can be worked by its controls, or only by its picture. */
-export default async function probeCoverage({ flags: { pms = "" } }: Engine): Promise<CommandResult> {
-  const controls = CONTROLS.get(pms);
+export default async function probeCoverage({ flags: { pms = "" }, wishes }: Engine): Promise<CommandResult> {
+  const controls = wishes.seesNoControls ? 2 : CONTROLS.get(pms);
   if (controls === undefined) return { success: false, error: `no profile for '${pms}'` };
-  const override = readOverrides(process.env.CORVANE_CUA_HOME ?? "")[pms];
   return {
     success: true,
     pms_id: pms,
     controls,
-    perception_mode: process.env.CORVANE_PERCEPTION_MODE ?? override?.perception_mode ?? "auto",
+    perception_mode: perceptionMode(pms),
     recommended_mode: controls > 50 ? "uia-first" : "vlm-only",
   };
 }

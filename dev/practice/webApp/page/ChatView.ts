@@ -14,6 +14,8 @@ interface Assistant {
 /** A chat with one of Tarnel's assistants: its turns, the cards that wait for an answer, and what it has cost. */
 export class ChatView {
   readonly status = element("p");
+  /** The title, the cost and the buttons beside them. */
+  readonly head: HTMLElement;
   readonly #assistant: Assistant;
   readonly #turns = element("div");
   readonly #cards = element("div");
@@ -28,6 +30,7 @@ export class ChatView {
         <button class="primary">Ask</button></form>
       <div class="bar samples"></div>`);
     const [head, form, samples] = section.children as unknown as [HTMLElement, HTMLFormElement, HTMLElement];
+    this.head = head;
     section.className = "chat";
     this.status.role = "status";
     this.#turns.role = "log";
@@ -53,7 +56,10 @@ export class ChatView {
   async refresh(): Promise<void> {
     const { conversation, stats } = await this.#assistant.getState();
     this.#turns.replaceChildren();
-    for (const { role, content, toolResultPeek } of conversation) this.addTurn(role, toolResultPeek ?? content);
+    for (const { role, content, toolName, toolResultPeek } of conversation) {
+      // A peek at raw JSON says little without the tool's name.
+      this.addTurn(role, toolResultPeek?.replace(/^(?=[{[]|ERROR)/, `${toolName}: `) ?? content);
+    }
     this.#cost.textContent = stats.available
       ? `${stats.turnsUsed} answered, $${stats.costUsd.toFixed(2)}`
       : "Not signed in";

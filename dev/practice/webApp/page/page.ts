@@ -3,6 +3,9 @@ import { byId } from "../../../../src/pages/shared/page.ts";
 import { showAreas } from "./Area.ts";
 import { chat } from "./areas/ask/chat.ts";
 import { grants } from "./areas/ask/grants.ts";
+import { advisor } from "./areas/doctor/advisor.ts";
+import { doctorHistory } from "./areas/doctor/history.ts";
+import { wizard } from "./areas/doctor/wizard.ts";
 import { corrections } from "./areas/learning/corrections.ts";
 import { fleetEvents } from "./areas/learning/fleetEvents.ts";
 import { recipes } from "./areas/learning/recipes.ts";
@@ -45,7 +48,7 @@ if (tarnel) {
 
     Ask: [chat, grants],
 
-    Doctor: [],
+    Doctor: [wizard, advisor, doctorHistory],
 
     Learning: [teaching, watching, rules, corrections, skills, recipes, fleetEvents],
 

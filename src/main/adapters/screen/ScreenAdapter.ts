@@ -79,6 +79,10 @@ export class ScreenAdapter implements PMSAdapter {
     this.#clearings += 1;
   }
 
+  get remembersUnfinishedWalk(): boolean {
+    return this.#roster?.partial === true;
+  }
+
   async testConnection(): Promise<ConnectionTestResult> {
     return testEngineConnection();
   }

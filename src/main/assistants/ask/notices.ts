@@ -1,7 +1,7 @@
 // The one line that the person sees of each step.
 import { isJsonObject, parseJsonObject, textOr } from "../../../shared/json.ts";
+import type { ToolInput } from "../chat/tools.ts";
 import { peek } from "../text.ts";
-import type { ToolInput } from "./tools/tool.ts";
 
 type Content = Record<string, unknown>;
 

@@ -2,12 +2,13 @@ import type { ModelMessage, ModelRequest } from "../../../../../src/main/assista
 import { parseJsonObject } from "../../../../../src/shared/json.ts";
 import type { Practice, ServerArea } from "../route.ts";
 import { ASK_PLAYS } from "./askPlays.ts";
+import { DOCTOR_PLAYS } from "./doctorPlays.ts";
 import { blocksOf, faultOf } from "./faults.ts";
 import type { Play } from "./play.ts";
 import { type Reply, respond } from "./reply.ts";
 
 /** The sample questions of each assistant. */
-const PLAYS: Record<string, Play[]> = { ask: ASK_PLAYS };
+const PLAYS: Record<string, Play[]> = { ask: ASK_PLAYS, doctor: DOCTOR_PLAYS };
 
 /** The model service, straight and behind the web app's proxy. It says what it was scripted to, or plays a sample. */
 export class ModelService implements ServerArea {
@@ -25,7 +26,7 @@ export class ModelService implements ServerArea {
     this.#script.splice(0, Infinity, ...replies);
   }
 
-  /** What the tools answered in the last request, oldest first: each one's JSON, or `{ error }`. */
+  /** What the tools answered in the last request, oldest first: each one's JSON, `{ list }` or `{ error }`. */
   toolResults(): Record<string, unknown>[] {
     return resultsIn(this.requests.at(-1)?.messages ?? []);
   }
@@ -75,6 +76,7 @@ function resultsIn(messages: ModelMessage[]): Record<string, unknown>[] {
   return messages.flatMap(blocksOf).flatMap((block) => {
     if (block.type !== "tool_result") return [];
     const text = block.content.replace(/\n\(reference: .*\)$/, "");
+    if (text.startsWith("[")) return [{ list: JSON.parse(text) }];
     return [parseJsonObject(text) ?? { error: text.replace(/^ERROR: /, "") }];
   });
 }

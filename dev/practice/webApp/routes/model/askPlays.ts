@@ -4,9 +4,7 @@ import type { PatientSummary } from "../../../../../src/shared/patients.ts";
 import type { Appointment } from "../../../../../src/shared/schedule.ts";
 import { dayFromToday } from "../../../day.ts";
 import type { Play } from "./play.ts";
-import type { Reply } from "./reply.ts";
-
-const call = (tool: string, input: object, says?: string): Reply => ({ says, calls: [[tool, input]] });
+import { call, type Reply } from "./reply.ts";
 
 const ending = (result: {
   applied?: boolean;

@@ -19,6 +19,8 @@ export interface Reply {
   after?: Promise<unknown>;
 }
 
+export const call = (tool: string, input: object, says?: string): Reply => ({ says, calls: [[tool, input]] });
+
 /** Of every reply: 0.01 US dollars. */
 const USAGE = { input_tokens: 1000, output_tokens: 200 };
 

@@ -1,5 +1,6 @@
 // The tools as the model is offered them.
 import { directDbWritesAllowed } from "../../../adapters/openDental/directDb.ts";
+import { integer, string, tool } from "../../chat/tools.ts";
 import type { ToolDefinition } from "../../model/messages.ts";
 import { DIRECT_OPEN_DENTAL } from "./adapters.ts";
 import { PMS_TASK_ALLOWED } from "./onScreen/readTask.ts";
@@ -8,14 +9,6 @@ export function askAnythingToolDefinitionsFor(adapterId: string): ToolDefinition
   if (adapterId !== DIRECT_OPEN_DENTAL) return ASK_ANYTHING_TOOL_DEFINITIONS;
   const write = directDbWritesAllowed() ? [EXECUTE_PMS_WRITE_TOOL] : [];
   return [...ASK_ANYTHING_TOOL_DEFINITIONS, QUERY_PMS_DATABASE_TOOL, ...write];
-}
-
-const string = { type: "string" };
-const integer = (usual: number) => ({ type: "integer", default: usual });
-
-function tool(name: string, properties: Record<string, object>, required: string[], says: string[]): ToolDefinition {
-  const input_schema = { type: "object" as const, properties, ...(required.length > 0 && { required }) };
-  return { name, description: says.join(" "), input_schema };
 }
 
 const ASK_ANYTHING_TOOL_DEFINITIONS = [

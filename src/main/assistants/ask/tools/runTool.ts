@@ -1,5 +1,6 @@
 // Which tool does what.
 import { messageOf } from "../../../base/log.ts";
+import type { ToolInput } from "../../chat/tools.ts";
 import { runLaunchPms } from "./onScreen/launch.ts";
 import { runRunPmsTask } from "./onScreen/readTask.ts";
 import { runRunPmsWorkflow } from "./onScreen/workflow.ts";
@@ -7,7 +8,7 @@ import { runListAppointments } from "./reads/appointments.ts";
 import { runListRecentNotes } from "./reads/notes.ts";
 import { runGetPatient, runGetPatientOverview, runSearchPatientsExt } from "./reads/patients.ts";
 import { runExecutePmsWrite, runQueryPmsDatabase } from "./sql.ts";
-import type { AskToolContext, AskToolResult, Tool, ToolInput } from "./tool.ts";
+import type { AskToolContext, AskToolResult, Tool } from "./tool.ts";
 import { runAppendClinicalNote } from "./writes/note.ts";
 import { runRescheduleAppointment } from "./writes/reschedule.ts";
 import { runSendSmsNow } from "./writes/textMessage.ts";

@@ -1,6 +1,7 @@
 // What every tool is given, how it reads the model's input, and what it answers.
 import type { RunStart, RunSummary } from "../../../../shared/channels/assistants.ts";
 import { textOr } from "../../../../shared/json.ts";
+import type { ToolInput } from "../../chat/tools.ts";
 
 export interface AskToolContext {
   adapterId: string;
@@ -15,9 +16,6 @@ export interface AskToolContext {
 /** `content` is JSON, for the model. */
 export type AskToolResult =
   { ok: true; content: string; runId?: string; run?: RunSummary } | { ok: false; error: string };
-
-/** Written by a model: any field may be missing, or of any type. */
-export type ToolInput = Record<string, unknown>;
 
 /** What it throws is its error for the model. */
 export type Tool = (input: ToolInput, ctx: AskToolContext) => Promise<AskToolResult>;
@@ -47,11 +45,4 @@ export function requiredDate(input: ToolInput, field: string): string {
 
 export function optionalDate(input: ToolInput, field: string): string | undefined {
   return String(input[field] ?? "").trim() ? requiredDate(input, field) : undefined;
-}
-
-/** A whole number from 1 to `most`; absent when the value is no number. */
-export function countUpTo(most: number, value: unknown): number | undefined {
-  return typeof value === "number" && Number.isFinite(value)
-    ? Math.min(most, Math.max(1, Math.floor(value)))
-    : undefined;
 }

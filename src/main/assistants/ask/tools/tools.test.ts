@@ -11,10 +11,10 @@ import { type Database, openDatabase } from "../../../adapters/openDental/connec
 import { adapterRegistry, openDental } from "../../../adapters/registry.ts";
 import { saveSettings } from "../../../base/settings.ts";
 import { approveAskAnythingTool, setAskAnythingApprovalSink } from "../../approvals/gate.ts";
+import type { ToolInput } from "../../chat/tools.ts";
 import { askAnythingToolDefinitionsFor } from "./definitions.ts";
 import { composeWorkflowGoal } from "./onScreen/workflowGoal.ts";
 import { runAskAnythingTool } from "./runTool.ts";
-import type { ToolInput } from "./tool.ts";
 
 freshHome();
 let login: DatabaseLogin;

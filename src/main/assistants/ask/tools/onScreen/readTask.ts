@@ -3,9 +3,10 @@
 import { textOr } from "../../../../../shared/json.ts";
 import type { PopularTaskId } from "../../../../../shared/popularTasks.ts";
 import { mintRunId } from "../../../../watchtower/runIds.ts";
+import { countUpTo, type ToolInput } from "../../../chat/tools.ts";
 import { cuaWriteAdapterFor } from "../adapters.ts";
 import { unavailable } from "../reads/unavailable.ts";
-import { answered, countUpTo, optionalDate, requiredText, type Tool, type ToolInput } from "../tool.ts";
+import { answered, optionalDate, requiredText, type Tool } from "../tool.ts";
 import { launchScreenRun } from "./screenRun.ts";
 
 interface ReadTask {

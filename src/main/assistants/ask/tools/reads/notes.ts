@@ -1,7 +1,8 @@
 import { messageOf } from "../../../../base/log.ts";
+import { countUpTo } from "../../../chat/tools.ts";
 import { resolveReaders } from "../adapters.ts";
 import { inLocalTime } from "../localTime.ts";
-import { answered, countUpTo, requiredText, type Tool } from "../tool.ts";
+import { answered, requiredText, type Tool } from "../tool.ts";
 import { SUGGEST_DATABASE, unavailable } from "./unavailable.ts";
 
 export const runListRecentNotes: Tool = async (input, { adapterId }) => {

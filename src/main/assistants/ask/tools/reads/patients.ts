@@ -2,9 +2,10 @@ import type { PMSAdapter } from "../../../../../shared/adapter.ts";
 import type { PatientSummary, PatientsSummary } from "../../../../../shared/patients.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { messageOf } from "../../../../base/log.ts";
+import { countUpTo } from "../../../chat/tools.ts";
 import { resolveReaders } from "../adapters.ts";
 import { inLocalTime } from "../localTime.ts";
-import { answered, countUpTo, optionalDate, requiredText, type Tool } from "../tool.ts";
+import { answered, optionalDate, requiredText, type Tool } from "../tool.ts";
 import { SUGGEST_DATABASE, unavailable } from "./unavailable.ts";
 
 /** As a search's limit: nobody is left out. */

@@ -1,0 +1,25 @@
+// What the tools of both assistants have in common: how they are offered to the model, and how its input is read.
+import type { ToolDefinition } from "../model/messages.ts";
+
+/** Written by a model: any field may be missing, or of any type. */
+export type ToolInput = Record<string, unknown>;
+
+export const string = { type: "string" };
+export const integer = (usual: number) => ({ type: "integer", default: usual });
+
+export function tool(
+  name: string,
+  properties: Record<string, object>,
+  required: string[],
+  says: string[],
+): ToolDefinition {
+  const input_schema = { type: "object" as const, properties, ...(required.length > 0 && { required }) };
+  return { name, description: says.join(" "), input_schema };
+}
+
+/** A whole number from 1 to `most`; absent when the value is no number. */
+export function countUpTo(most: number, value: unknown): number | undefined {
+  return typeof value === "number" && Number.isFinite(value)
+    ? Math.min(most, Math.max(1, Math.floor(value)))
+    : undefined;
+}

@@ -1,0 +1,151 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { putOverride, readOverrides } from "../../../../../dev/practice/engine/clinicConfig.ts";
+import { makeEngineHome } from "../../../../../dev/practice/engine/home.ts";
+import { wish } from "../../../../../dev/practice/engine/wishes.ts";
+import { freshHome } from "../../../../../test/freshHome.ts";
+import { adapterRegistry } from "../../../adapters/registry.ts";
+import {
+  clearRuntimeOverrides,
+  getRuntimeEnvOverrides,
+  setRuntimeEnvOverride,
+} from "../../../engine/process/overrides.ts";
+import { inRecipeLine } from "../../../fleet/recipes/fixes.ts";
+import { listShareableRecipes } from "../../../fleet/recipes/store.ts";
+import { enqueueFleetEvent } from "../../../watchtower/fleetQueue.ts";
+import { openIntegrationDoctor } from "../wizard/activeWizard.ts";
+import { approveTool, setApprovalSink } from "./approval.ts";
+import { proposeFix } from "./proposeFix.ts";
+
+vi.mock("../../../watchtower/fleetQueue.ts");
+
+const home = freshHome();
+const openDental = adapterRegistry.get("open-dental-cua");
+const key = "CORVANE_MOUSE_SPEED_MULT";
+const KNOB = { type: "env_tune", key, value: "2.0" };
+const override = (pms_id: string) => ({ type: "profile_override", pms_id, patch: { perception_mode: "vlm-only" } });
+let chat: AbortController;
+
+beforeEach(() => {
+  makeEngineHome(home());
+  chat = new AbortController();
+  openIntegrationDoctor({ onState() {}, onEscalation() {} });
+  vi.spyOn(openDental, "searchPatients").mockResolvedValue([]);
+  vi.mocked(enqueueFleetEvent).mockClear();
+  setApprovalSink({ publish: ({ id }) => approveTool(id, true) });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  clearRuntimeOverrides();
+});
+
+function propose(fix: object, pms_id = "opendental") {
+  const recipe_json = { schema: "recipe/v1", recipe_id: "fix-1", pms_id, failure_code: "x", quirk_signature: "q", fix };
+  return proposeFix({ recipe_json, reason: "It may help" }, chat.signal);
+}
+
+const smokeTestFails = () => vi.mocked(openDental.searchPatients).mockRejectedValue(new Error("stuck"));
+const outcomes = () => vi.mocked(enqueueFleetEvent).mock.calls.map(([{ code }]) => code);
+const storedCount = async () => (await listShareableRecipes()).recipes.length;
+
+it("stores a verified fix once, and never over another of the same id", async () => {
+  for (const fix of [KNOB, KNOB, { ...KNOB, value: "3.0" }]) {
+    expect(await propose(fix)).toMatchObject({ applied: true, verified: true, status: "verified", stored: true });
+  }
+  expect([await storedCount(), getRuntimeEnvOverrides()]).toEqual([2, { [key]: "3.0" }]);
+  expect(outcomes().slice(0, 2)).toEqual(["fix_applied", "fix_verified"]);
+});
+
+it("promises no sharing of a recipe that could not be stored", async () => {
+  mkdirSync(home("Corvane Tarnel"), { recursive: true });
+  writeFileSync(home("Corvane Tarnel", "fleet"), "a file in the folder's place");
+  expect(await propose(KNOB)).toMatchObject({
+    verified: true,
+    stored: false,
+    detail: expect.not.stringMatching(/stored|shared/),
+  });
+});
+
+it.each([{}, { [key]: "1.5" }])("puts the knobs back to %j when the smoke test fails", async (before) => {
+  setRuntimeEnvOverride(key, before[key]);
+  smokeTestFails();
+  expect(await propose(KNOB)).toMatchObject({
+    applied: false,
+    status: "reverted",
+    detail: expect.stringContaining("(stuck)"),
+  });
+  expect([getRuntimeEnvOverrides(), outcomes(), await storedCount()]).toEqual([
+    before,
+    ["fix_applied", "fix_reverted"],
+    0,
+  ]);
+});
+
+it("changes nothing when declined, or for a skill", async () => {
+  const skill = { type: "skill_ref", task_signature: "opendental::x", content_sha256: "a".repeat(64) };
+  expect(await propose(skill)).toMatchObject({ applied: false, status: "needs_fleet_pull" });
+  setApprovalSink(null);
+  expect(await propose(KNOB)).toMatchObject({ applied: false, status: "declined" });
+  expect([getRuntimeEnvOverrides(), outcomes()]).toEqual([{}, ["unresolved", "fix_proposed"]]);
+});
+
+it("verifies nothing by a search that is none, or by another software's", async () => {
+  expect(await propose(KNOB, "cleardent")).toMatchObject({
+    detail: expect.stringContaining("no adapter to verify against"),
+  });
+  vi.spyOn(openDental, "detect").mockResolvedValue(true);
+  await openIntegrationDoctor({ onState() {}, onEscalation() {} }).dispatch({ kind: "start" });
+  for (const answer of [
+    await propose(KNOB, "medesync"),
+    await propose(KNOB, "abeldent"),
+    await propose(override("tracker")),
+  ]) {
+    expect(answer).toMatchObject({ applied: true, verified: false, status: "unverified" });
+  }
+  expect([getRuntimeEnvOverrides(), readOverrides(home())]).toMatchObject([{ [key]: "2.0" }, { tracker: {} }]);
+  expect([await storedCount(), outcomes().includes("fix_verified")]).toEqual([0, false]);
+});
+
+it("leaves an override alone that it could not read", async () => {
+  putOverride(home(), "opendental", { schedule_view_name: "Ours" });
+  const before = readOverrides(home());
+  wish(home(), { trouble: "crashes at once", onlyIn: "clinic-config show" });
+  expect(await propose(override("opendental"))).toMatchObject({ applied: false, status: "apply_failed" });
+  expect([readOverrides(home()), outcomes()]).toEqual([before, ["unresolved"]]);
+});
+
+it("doesn't call a failed revert reverted", async () => {
+  smokeTestFails();
+  wish(home(), { trouble: "crashes at once", onlyIn: "clinic-config clear" });
+  expect(await propose(override("opendental"))).toMatchObject({
+    applied: true,
+    verified: false,
+    status: "revert_failed",
+  });
+  expect(outcomes()).toEqual(["fix_applied", "unresolved"]);
+});
+
+it("waits in the recipes' line, and sets nothing for a chat that was reset meanwhile", async () => {
+  const ahead = Promise.withResolvers<void>();
+  void inRecipeLine(() => ahead.promise);
+  const proposed = propose(KNOB);
+  await new Promise(setImmediate);
+  chat.abort();
+  ahead.resolve();
+  await expect(proposed).rejects.toThrow();
+  expect(getRuntimeEnvOverrides()).toEqual({});
+});
+
+it.each(["passes", "fails"])(
+  "neither verifies nor restores a knob that a reset dropped under a test that %s",
+  async (end) => {
+    setRuntimeEnvOverride(key, "1.5");
+    vi.mocked(openDental.searchPatients).mockImplementation(async () => {
+      chat.abort();
+      clearRuntimeOverrides();
+      return end === "passes" ? [] : Promise.reject(new Error("stuck"));
+    });
+    await expect(propose(KNOB)).rejects.toThrow();
+    expect([getRuntimeEnvOverrides(), await storedCount()]).toEqual([{}, 0]);
+  },
+);

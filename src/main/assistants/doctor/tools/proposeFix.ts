@@ -1,0 +1,128 @@
+// A fix that the model proposes: approved, set, tried, and then kept for other clinics or taken back.
+import { randomUUID } from "node:crypto";
+import { adapterRegistry } from "../../../adapters/registry.ts";
+import { canSmokeTest } from "../../../adapters/smokeTest.ts";
+import { parseJson } from "../../../engine/rows/engineRow.ts";
+import { inRecipeLine, prepareFix, queueFixOutcome, type SettableFix } from "../../../fleet/recipes/fixes.ts";
+import { type Recipe, type RecipeFix, validateRecipe } from "../../../fleet/recipes/recipe.ts";
+import { readRecipe, storeRecipe } from "../../../fleet/recipes/store.ts";
+import type { ToolInput } from "../../chat/tools.ts";
+import { getLastDoctorAdapter } from "../wizard/activeWizard.ts";
+import { verifyDoctorSmokeTest } from "../wizard/verify.ts";
+import { requireApproval } from "./approval.ts";
+import { textOf } from "./input.ts";
+
+interface FixResult {
+  applied: boolean;
+  verified: boolean;
+  status: "declined" | "needs_fleet_pull" | "apply_failed" | "unverified" | "verified" | "reverted" | "revert_failed";
+  stored?: boolean;
+  detail?: string;
+  note?: string;
+}
+
+const NOT_IN_FORCE = { applied: false, verified: false };
+const IN_FORCE = { applied: true, verified: false };
+
+export async function proposeFix(input: ToolInput, voided: AbortSignal): Promise<FixResult> {
+  const recipe = recipeOf(input.recipe_json);
+  const { fix, quirk_signature, pms_id } = recipe;
+  const shown = { summary: summaryOf(fix), quirk_signature, fix };
+  if (!(await requireApproval("propose_fix", shown, textOf(input, "reason"), voided))) {
+    queueFixOutcome("fix_proposed", pms_id);
+    const note = "The technician declined the fix. Gather more evidence or propose a different hypothesis.";
+    return { ...NOT_IN_FORCE, status: "declined", note };
+  }
+  if (fix.type === "skill_ref") {
+    queueFixOutcome("unresolved", pms_id);
+    const note =
+      "A skill_ref fix installs a shared fleet skill; that requires pulling the skill from the fleet, which this local Doctor path can't do. Route it through the skill-share sync instead.";
+    return { ...NOT_IN_FORCE, status: "needs_fleet_pull", note };
+  }
+  return inRecipeLine(() => tryFix(recipe, fix, voided));
+}
+
+function recipeOf(given: unknown): Recipe {
+  const draft = typeof given === "string" ? parseJson(given) : (given ?? null);
+  if (draft === undefined) throw new Error("recipe_json is not valid JSON");
+  const checked = validateRecipe(draft);
+  if (!checked.ok) throw new Error(`recipe rejected: ${checked.error}`);
+  return checked.recipe;
+}
+
+function summaryOf(fix: RecipeFix): string {
+  if (fix.type === "env_tune") return `Set CUA knob ${fix.key}=${fix.value} (in-memory, next run)`;
+  if (fix.type === "skill_ref") return `Install the fleet skill ${fix.task_signature}`;
+  return `Override the ${fix.pms_id} profile: ${Object.keys(fix.patch).join(", ") || "(empty patch)"}`;
+}
+
+async function tryFix(recipe: Recipe, fix: SettableFix, voided: AbortSignal): Promise<FixResult> {
+  const prepared = await prepareFix(fix);
+  // The line may have been long.
+  voided.throwIfAborted();
+  if (!prepared) return applyFailed(recipe, "the clinic's current override could not be read, so nothing was written");
+  const set = await prepared.set();
+  if (!set.ok) return applyFailed(recipe, set.detail);
+  queueFixOutcome("fix_applied", recipe.pms_id);
+
+  const isKnob = fix.type === "env_tune";
+  const done = isKnob ? `set ${fix.key}=${fix.value} for the next CUA run` : `wrote the ${fix.pms_id} profile override`;
+  const adapterId = adapterRegistry.resolveAdapterIdForPms(isKnob ? recipe.pms_id : fix.pms_id);
+  const obstacle = whyNoTestCanTell(fix, adapterId);
+  if (obstacle) {
+    const detail = `${done}, but it is not verified: ${obstacle}. The change stays in effect, and is neither stored nor shared.`;
+    return { ...IN_FORCE, status: "unverified", detail };
+  }
+
+  const test = await verifyDoctorSmokeTest(adapterId);
+  // A reset has dropped every knob: the test may have run without this one, and the one before it is not to come back.
+  if (isKnob && voided.aborted) {
+    queueFixOutcome("fix_reverted", recipe.pms_id);
+    voided.throwIfAborted();
+  }
+  if (test.ok) return keep(recipe, done);
+
+  const back = await prepared.takeBack();
+  queueFixOutcome(back.ok ? "fix_reverted" : "unresolved", recipe.pms_id);
+  const failed = `${done}, but the smoke test still failed (${test.detail})`;
+  return back.ok
+    ? { ...NOT_IN_FORCE, status: "reverted", detail: `${failed} — I reverted the change. Try another hypothesis.` }
+    : {
+        ...IN_FORCE,
+        status: "revert_failed",
+        detail: `${failed} — and the change could not be reverted (${back.detail}). Tell the technician that it may still be in effect.`,
+      };
+}
+
+/** Null when a smoke test that passes says something of this fix. */
+function whyNoTestCanTell(fix: SettableFix, ownAdapterId: string | null): string | null {
+  const adapterId = ownAdapterId ?? getLastDoctorAdapter()?.adapterId;
+  if (!adapterId) return null;
+  const { displayName } = adapterRegistry.get(adapterId).descriptor;
+  if (!canSmokeTest(adapterId))
+    return `the ${displayName} adapter never really searches, so a smoke test proves nothing`;
+  if (fix.type === "profile_override" && !ownAdapterId) {
+    return `a smoke test on ${displayName} says nothing of the ${fix.pms_id} profile`;
+  }
+  return null;
+}
+
+async function keep(recipe: Recipe, done: string): Promise<FixResult> {
+  const verified_at = new Date().toISOString();
+  const verification = { smoke_test_passed: true, verified_at, pms_version: recipe.pms_version };
+  // The id names the file, and a model may well think of the same one twice.
+  const recipe_id = "error" in (await readRecipe(recipe.recipe_id)) ? recipe.recipe_id : randomUUID();
+  const result = await storeRecipe({ ...recipe, recipe_id, trust: "verified", verification });
+  queueFixOutcome("fix_verified", recipe.pms_id);
+  const stored = result.stored || result.duplicate;
+  const fate = stored
+    ? "stored on this machine, and will be shared with the fleet. You can wrap up."
+    : `but its recipe could not be saved (${result.detail}). It stays in effect on this machine only.`;
+  const detail = `${done}. The smoke test passed — this fix is verified, ${fate}`;
+  return { applied: true, verified: true, status: "verified", stored, detail };
+}
+
+function applyFailed({ pms_id }: Recipe, why: string): FixResult {
+  queueFixOutcome("unresolved", pms_id);
+  return { ...NOT_IN_FORCE, status: "apply_failed", detail: `Couldn't write the profile override: ${why}` };
+}
