@@ -142,6 +142,19 @@ describe("a technician", { timeout: 120_000 }, () => {
     expect([after, await recipes()]).toEqual([{ schedule_view_name: "All operatories" }, known]);
   });
 
+  it("is not told that a fix is verified by a walk that fails half-way", async () => {
+    const known = await recipes();
+    engineIs({ patientsFirst: 2, fails: { reason: "click target not located" } });
+    const asked = ask(proposal({ type: "env_tune", key: "CORVANE_MOUSE_SPEED_MULT", value: "2.0" }, "Slower."));
+    await press("Apply");
+    await asked;
+    expect(program.webApp.model.toolResults()).toMatchObject([
+      { applied: true, verified: false, status: "unverified" },
+    ]);
+    expect(await recipes()).toEqual(known);
+    await everythingIsBack(program);
+  });
+
   it("picks one of two, on an empty day", async () => {
     await software("Dentrix", true);
     engineIs({ day: "empty" });
@@ -171,9 +184,9 @@ describe("a technician", { timeout: 120_000 }, () => {
   });
 
   it("stops the walk, which doesn't pass, nor does what it had read", async () => {
-    engineIs({ holdsAt: "Hanna" });
+    engineIs({ patientsFirst: 2, trouble: "hangs after its result" });
     await press("Run the wizard");
-    await program.said(/\[practice\] holding/);
+    await program.said(/\[practice\] hanging/);
     const overlay = await program.page("overlay");
     await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You stopped this run").isVisible());
     await dismissFailedWalk();

@@ -46,6 +46,12 @@ export function canSmokeTest(adapterId: string): boolean {
   return !adapterRegistry.get(adapterId).patientLookupUnavailable;
 }
 
+/** A walk that gave up half-way still answers the patients it had read. */
+export function passedOnUnfinishedWalk(adapterId: string): boolean {
+  const adapter = adapterRegistry.get(adapterId);
+  return adapter instanceof ScreenAdapter && adapter.remembersUnfinishedWalk;
+}
+
 function failed(error: unknown): SmokeTestResult {
   return { ok: false, headline: "Smoke test failed", detail: messageOf(error) };
 }

@@ -1,7 +1,7 @@
 // A fix that the model proposes: approved, set, tried, and then kept for other clinics or taken back.
 import { randomUUID } from "node:crypto";
 import { adapterRegistry } from "../../../adapters/registry.ts";
-import { canSmokeTest } from "../../../adapters/smokeTest.ts";
+import { canSmokeTest, passedOnUnfinishedWalk } from "../../../adapters/smokeTest.ts";
 import { parseJson } from "../../../engine/rows/engineRow.ts";
 import { inRecipeLine, prepareFix, queueFixOutcome, type SettableFix } from "../../../fleet/recipes/fixes.ts";
 import { type Recipe, type RecipeFix, validateRecipe } from "../../../fleet/recipes/recipe.ts";
@@ -69,16 +69,16 @@ async function tryFix(recipe: Recipe, fix: SettableFix, voided: AbortSignal): Pr
   const done = isKnob ? `set ${fix.key}=${fix.value} for the next CUA run` : `wrote the ${fix.pms_id} profile override`;
   const adapterId = adapterRegistry.resolveAdapterIdForPms(isKnob ? recipe.pms_id : fix.pms_id);
   const obstacle = whyNoTestCanTell(fix, adapterId);
-  if (obstacle) {
-    const detail = `${done}, but it is not verified: ${obstacle}. The change stays in effect, and is neither stored nor shared.`;
-    return { ...IN_FORCE, status: "unverified", detail };
-  }
+  if (obstacle) return unverified(done, obstacle);
 
   const test = await verifyDoctorSmokeTest(adapterId);
   // A reset has dropped every knob: the test may have run without this one, and the one before it is not to come back.
   if (isKnob && voided.aborted) {
     queueFixOutcome("fix_reverted", recipe.pms_id);
     voided.throwIfAborted();
+  }
+  if (test.ok && test.adapterId && passedOnUnfinishedWalk(test.adapterId)) {
+    return unverified(done, "the agent read some patients, and then failed");
   }
   if (test.ok) return keep(recipe, done);
 
@@ -120,6 +120,11 @@ async function keep(recipe: Recipe, done: string): Promise<FixResult> {
     : `but its recipe could not be saved (${result.detail}). It stays in effect on this machine only.`;
   const detail = `${done}. The smoke test passed — this fix is verified, ${fate}`;
   return { applied: true, verified: true, status: "verified", stored, detail };
+}
+
+function unverified(done: string, why: string): FixResult {
+  const detail = `${done}, but it is not verified: ${why}. The change stays in effect, and is neither stored nor shared.`;
+  return { ...IN_FORCE, status: "unverified", detail };
 }
 
 function applyFailed({ pms_id }: Recipe, why: string): FixResult {

@@ -29,9 +29,9 @@ export function advisor(area: Area): void {
 }
 
 function showApproval(view: ChatView, { id, toolName, input, reason }: ToolApproval): void {
-  const { reason: _, summary = toolName, fix, ...fields } = input;
+  const { reason: _, summary = toolName, fix, quirk_signature: _quirk, ...fields } = input;
   const patch = isJsonObject(fix) && isJsonObject(fix.patch) ? fix.patch : {};
-  const rows = Object.entries({ change: summary, ...patch, ...fields }).map(([name, value]) =>
+  const rows = Object.entries({ Change: summary, ...patch, ...fields }).map(([name, value]) =>
     row(name, String(value)),
   );
   view.addCard("Apply this fix?", [element("p", reason), element("table", ...rows)], {
