@@ -10,7 +10,8 @@ export function doctorHistory(area: Area): void {
     <table id="doctor-sessions"><tbody></tbody></table>
     <p id="doctor-session" role="status"></p>`);
   area.whenOpened(listSessions);
-  tarnel.onDoctorState(listSessions);
+  // The session under way would be listed as interrupted.
+  tarnel.onDoctorState(({ kind }) => ["success", "escalated", "idle"].includes(kind) && void listSessions());
 }
 
 let listings = 0;
