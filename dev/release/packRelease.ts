@@ -7,6 +7,7 @@ import { type AfterPackContext, Arch, build, type Configuration, Platform } from
 import { stringify } from "yaml";
 import project from "../../package.json" with { type: "json" };
 import type { BuildSettings } from "../../src/main/base/buildSettings.ts";
+import { SHORTCUT_NAME } from "../../src/main/platform/shortcutFiles.ts";
 import { APP_USER_MODEL_ID } from "../../src/main/shell/shortcuts.ts";
 import { buildShippedPart, NATIVE_MODULES } from "../build.ts";
 
@@ -22,7 +23,7 @@ export interface Release {
 
 const root = join(import.meta.dirname, "../..");
 
-/** Also the name of the executable, and of the shortcuts that the program looks for. */
+/** Also the name of the executable. */
 const PRODUCT_NAME = "Corvane Tarnel";
 
 export async function packRelease(release: Release): Promise<void> {
@@ -100,7 +101,7 @@ function builderSettings({ values, runtime, out, electron }: Release): Configura
     nsis: {
       oneClick: true,
       perMachine: false,
-      shortcutName: PRODUCT_NAME,
+      shortcutName: SHORTCUT_NAME,
       createStartMenuShortcut: true,
       createDesktopShortcut: true,
       // A repair takes no installer whose name has a blank.

@@ -12,6 +12,9 @@ import { parse } from "yaml";
 import project from "../../package.json" with { type: "json" };
 import { desktop } from "../../src/main/platform/desktop.ts";
 
+// Not before the first import above has done its work.
+const { signatureVerdict } = await import("../../src/main/updates/installer/signature.ts");
+
 const made = (...names: string[]) => join(process.env.MADE_BEFORE ?? "", ...names);
 const values = JSON.parse(readFileSync(made("values.json"), "utf8"));
 const program = made("out/win-unpacked/Corvane Tarnel.exe");
@@ -95,6 +98,7 @@ describe("the signature check", () => {
     const report = await desktop().signatureReport(program);
     clearInterval(turning);
     assert.deepEqual(report, { status: "Valid", subject: values.publisherDn, productVersion: `${project.version}.0` });
+    assert.equal(signatureVerdict(report, project.version, values.publisherDn), "ok");
     assert.ok(turns > 10, `the main thread had ${turns} turns`);
     renameSync(program, `${program}.moved`);
     renameSync(`${program}.moved`, program);
@@ -105,19 +109,17 @@ describe("the signature check", () => {
     changed.writeUInt8(changed.readUInt8(100_000) ^ 1, 100_000);
     writeFileSync(made("changé.exe"), changed);
     writeFileSync(made("page.exe"), "<html>");
-    const cases = [
-      [made("changé.exe"), "HashMismatch"],
-      [made("unsigned.exe"), "NotSigned"],
-      [made("impostor.exe"), "NotTrusted"],
-      [made("page.exe"), "UnknownError"],
-      [made("missing.exe"), "UnknownError"],
-      [made("somebody-else.exe"), "Valid"],
-    ] as const;
-    const reports = await Promise.all(cases.map(([file]) => desktop().signatureReport(file)));
-    assert.deepEqual(
-      reports.map((report) => report?.status),
-      cases.map(([, status]) => status),
-    );
+    const judge = async (file: string, version = project.version) => {
+      const report = await desktop().signatureReport(file);
+      return `${report?.status}: ${signatureVerdict(report, version, values.publisherDn)}`;
+    };
+    assert.equal(await judge(made("changé.exe")), "HashMismatch: signature_invalid");
+    assert.equal(await judge(made("unsigned.exe")), "NotSigned: signature_invalid");
+    assert.equal(await judge(made("impostor.exe")), "NotTrusted: signature_invalid");
+    assert.equal(await judge(made("somebody-else.exe")), "Valid: publisher_mismatch");
+    assert.equal(await judge(program, "99.0.0"), "Valid: version_mismatch");
+    const noPrograms = await Promise.all([judge(made("page.exe")), judge(made("missing.exe"))]);
+    assert.deepEqual(noPrograms, ["UnknownError: signature_invalid", "UnknownError: signature_invalid"]);
   });
 });
 

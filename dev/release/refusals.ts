@@ -2,6 +2,7 @@
 import { statSync } from "node:fs";
 import { join } from "node:path";
 import { type BuildSettings, DEFAULTS } from "../../src/main/base/buildSettings.ts";
+import { parseDn } from "../../src/main/updates/installer/signature.ts";
 import { signingKey } from "../../src/main/updates/overTheAir/manifest.ts";
 import { isJsonObject } from "../../src/shared/json.ts";
 
@@ -66,7 +67,8 @@ function kindOf(value: unknown): string {
 
 /** OpenSSL calls the state "ST", which no report of Windows would ever match. */
 function isWindowsSubject(text: string): boolean {
-  return /(^|,)\s*CN\s*=/.test(text) && !/(^|,)\s*ST\s*=/.test(text);
+  const attributes = parseDn(text);
+  return attributes.has("CN") && !attributes.has("ST");
 }
 
 function isFile(path: string): boolean {

@@ -3,6 +3,8 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { app } from "electron";
 
+export const SHORTCUT_NAME = "Corvane Tarnel";
+
 export const SHORTCUT_KEYS = ["start-menu", "desktop"] as const;
 export type ShortcutKey = (typeof SHORTCUT_KEYS)[number];
 
@@ -22,5 +24,5 @@ export function existingShortcutKeys(): ShortcutKey[] {
 export function shortcutPath(key: ShortcutKey): string {
   const folder =
     key === "desktop" ? app.getPath("desktop") : join(app.getPath("appData"), "Microsoft/Windows/Start Menu/Programs");
-  return join(folder, "Corvane Tarnel.lnk");
+  return join(folder, `${SHORTCUT_NAME}.lnk`);
 }
