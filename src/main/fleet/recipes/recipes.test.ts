@@ -45,6 +45,21 @@ const walk = vi.mocked(walkTodaysCharts);
 const NOT_IN_FORCE = { applied: false, verified: false, signature_matched: true };
 const UNVERIFIED = { applied: true, verified: false, signature_matched: true };
 
+function walksAndRemembers({ partial }: { partial: boolean }): void {
+  walk.mockImplementation(async (_, roster) => {
+    const now = await Promise.resolve(Date.now());
+    roster.remember({
+      patients: [],
+      appointments: [],
+      observedDate: null,
+      fetchedAtMs: now,
+      patientsAtMs: now,
+      partial,
+    });
+    return [];
+  });
+}
+
 beforeEach(() => {
   useDesktop(new PracticeDesktop());
   vi.resetAllMocks();
@@ -77,11 +92,7 @@ describe("applying a recipe", () => {
   });
 
   it("tries an override on the adapter of its own software, and not from memory", async () => {
-    walk.mockImplementation(async (_, roster) => {
-      const now = await Promise.resolve(Date.now());
-      roster.remember({ patients: [], appointments: [], observedDate: null, fetchedAtMs: now, patientsAtMs: now });
-      return [];
-    });
+    walksAndRemembers({ partial: false });
     await adapterRegistry.get("dentrix-cua").searchPatients("a");
     const fix = override({ schedule_view_name: "Book" }, "dentrix");
     expect(await apply(fix)).toMatchObject({ applied: true, verified: true });
@@ -91,6 +102,12 @@ describe("applying a recipe", () => {
       detail: "profile override already present — nothing to apply",
     });
     expect(outcomes()).toEqual(["fix_applied opendental"]);
+  });
+
+  it("takes a fix back with which the agent gave up half-way", async () => {
+    walksAndRemembers({ partial: true });
+    expect([await apply({}), getRuntimeEnvOverrides()]).toMatchObject([NOT_IN_FORCE, {}]);
+    expect(outcomes()).toEqual(["fix_reverted opendental"]);
   });
 
   it("takes one at a time, so that two that fail leave the knob as it was", async () => {
