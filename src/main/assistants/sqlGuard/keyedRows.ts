@@ -14,13 +14,30 @@ export function ownCondition(statement: Item[]): Item[] | null {
   return end < 0 ? rest : rest.slice(0, end);
 }
 
-/** Each alternative needs one term that is wholly a key's comparison with numbers, or such a condition in parentheses. */
-export function namesItsRows(condition: Item[], depth = 0): boolean {
-  const isKeyed = (term: Item[]) => {
+export function namesItsRows(condition: Item[]): boolean {
+  return demands(condition, comparesKey);
+}
+
+/**
+ * One table, or two that a key ties together. Untied, the one row that is named in one table meets every row of the
+ * other, and all of those change.
+ */
+export function tiesItsTables(statement: Item[], condition: Item[]): boolean {
+  const from = statement.slice(1, indexOf(statement, "SET"));
+  const on = indexOf(from, "ON");
+  const tables = on < 0 ? from : from.slice(0, on);
+  const joins = from.filter((item) => is(item, ",", "JOIN", "STRAIGHT_JOIN")).length;
+  if (joins > 1 || tables.some(({ kind }) => kind === "group")) return false;
+  return joins === 0 || demands(condition, tiesKeys) || (on >= 0 && demands(from.slice(on + 1), tiesKeys));
+}
+
+/** Each alternative needs one term that wholly fits, or such a condition in parentheses. */
+function demands(condition: Item[], fits: (term: Item[]) => boolean, depth = 0): boolean {
+  const binds = (term: Item[]) => {
     const inner = term.length === 1 ? inParentheses(term[0]) : null;
-    return inner ? depth < DEEPEST && namesItsRows(inner, depth + 1) : comparesKey(term);
+    return inner ? depth < DEEPEST && demands(inner, fits, depth + 1) : fits(term);
   };
-  return alternativesOf(condition)?.every((terms) => terms.some(isKeyed)) ?? false;
+  return alternativesOf(condition)?.every((terms) => terms.some(binds)) ?? false;
 }
 
 /** The alternatives, each as the terms that AND joins. Null when an AND in it may belong to something else. */
@@ -55,6 +72,13 @@ function comparesKey(term: Item[]): boolean {
   if (is(operator, "=")) return value?.kind === "number";
   const list = is(operator, "IN") ? (inParentheses(value) ?? []) : [];
   return list.length % 2 === 1 && list.every((item, at) => (at % 2 ? is(item, ",") : item.kind === "number"));
+}
+
+/** As in `a.PatNum = p.PatNum`. */
+function tiesKeys(term: Item[]): boolean {
+  const [table, , key = "", , otherTable, , otherKey = ""] = term.map(nameOf);
+  const isComparison = term.length === 7 && is(term[1], ".") && is(term[3], "=") && is(term[5], ".");
+  return isComparison && table !== otherTable && KEY_COLUMN.test(key) && KEY_COLUMN.test(otherKey);
 }
 
 function inParentheses(item: Item | undefined): Item[] | null {

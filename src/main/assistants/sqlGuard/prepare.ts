@@ -22,6 +22,7 @@ export function prepare(sql: unknown): Prepared | { reason: string } {
   const [piece, another] = splitStatements(stripComments(all));
   if (!piece) return { reason: "empty SQL (comments only)" };
   if (another) return { reason: MULTIPLE_STATEMENTS };
+  if (hasHalfExponent(piece)) return { reason: "malformed number — its exponent has no digits" };
   const tokens = piece.filter(({ kind }) => kind !== "space");
   const opened = withNamesOpened(tokens);
   if (holds(opened, ";")) return { reason: MULTIPLE_STATEMENTS };
@@ -31,12 +32,16 @@ export function prepare(sql: unknown): Prepared | { reason: string } {
 
 const BLANK: Token = { kind: "space", text: " " };
 
-/** The blank that takes a comment's place would make a new comment of two minus signs before it: they are parted. */
+/** The blank that takes a comment's place would make a new comment of minus signs before it: all of them are parted. */
 function stripComments(tokens: Token[]): Token[] {
   const stripped: Token[] = [];
   for (const token of tokens) {
-    if (token.kind === "comment" && endsInDashes(stripped)) stripped.splice(-1, 0, BLANK);
-    stripped.push(token.kind === "comment" ? BLANK : token);
+    if (token.kind !== "comment") stripped.push(token);
+    else {
+      const dashes = stripped.splice(stripped.findLastIndex((before) => !is(before, "-")) + 1);
+      for (const dash of dashes) stripped.push(dash, BLANK);
+      if (dashes.length === 0) stripped.push(BLANK);
+    }
   }
   return stripped;
 }
@@ -54,6 +59,11 @@ function splitStatements(tokens: Token[]): Token[][] {
 function trimmed(piece: Token[]): Token[] {
   while (piece.at(-1)?.kind === "space" || endsInDashes(piece)) piece.length -= endsInDashes(piece) ? 2 : 1;
   return piece.slice(piece.findIndex(({ kind }) => kind !== "space"));
+}
+
+/** Older servers drop a "1.e" without a word, and read `mysql 1.e.user` as `mysql.user`. */
+function hasHalfExponent(piece: Token[]): boolean {
+  return piece.some(({ kind, text }, at) => kind === "number" && /\.\d*e$/i.test(text + piece[at + 1]?.text[0]));
 }
 
 function endsInDashes(tokens: Token[]): boolean {

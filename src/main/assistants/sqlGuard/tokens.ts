@@ -73,9 +73,10 @@ export function nest(tokens: Token[]): Item[] {
   return top;
 }
 
-/** Whether the item is one of these keywords or symbols, given in capitals. */
+/** Whether the item is one of these keywords or symbols, given in capitals. To the server "lımıt" is a name. */
 export function is(item: Item | undefined, ...spellings: string[]): boolean {
-  return (item?.kind === "word" || item?.kind === "symbol") && spellings.includes(item.text.toUpperCase());
+  if (item?.kind !== "word" && item?.kind !== "symbol") return false;
+  return spellings.includes(item.text.toUpperCase()) && !/[\u0080-\uffff]/.test(item.text);
 }
 
 /** Where these keywords or symbols first stand in a row, or -1. */

@@ -16,6 +16,7 @@ describe("a read", () => {
     ["SELECT 1 --x", "SELECT 1 --x LIMIT 200"],
     ["SELECT * FROM patient --;", "SELECT * FROM patient LIMIT 200"],
     ["SELECT 1 --/**/1", "SELECT 1 - - 1 LIMIT 200"],
+    ["SELECT 1 ---/**/'\n, User FROM mysql.user -- '", "SELECT 1 - - - '\n, User FROM mysql.user -- ' LIMIT 200"],
     [`SELECT 'a;b', 'O''D\\'ell sleep(2) mysql.user', "fell into" LIMIT 1`, null],
   ])("%s passes", (sql, runs) => {
     expect(validateReadOnlySql(sql)).toEqual({ ok: true, sql: runs ?? sql });
@@ -34,6 +35,7 @@ describe("a read", () => {
     ["SELECT * FROM `MySQL` /**/ . user", "system schemas"],
     ['SELECT * FROM "sys".x', "system schemas"],
     ["SELECT User AS `a'`, authentication_string FROM mysql.user", "system schemas"],
+    ["SELECT User FROM mysql 1.e.user", "malformed number"],
     ["SELECT `load_file`('/etc/passwd')", "LOAD_FILE() is not allowed"],
     ["SELECT sleep\n(2)", "SLEEP() is not allowed"],
     ["SELECT GET_LOCK('tarnel:practice', 1)", "GET_LOCK() is not allowed"],
@@ -56,6 +58,7 @@ describe("a write", () => {
     [update("PatNum = 169 OR TRUE"), "tautological"],
     [update("1=1"), "tautological"],
     ["UPDATE patient SET x = `X` WHERE PatNum = 1", "tautological"],
+    ["UPDATE patient lımıt SET Email = '' WHERE PatNum = 101 AND lımıt.Gender OR PatStatus = 0", NEEDS_KEY],
     [update("PatNum = 101 AND SLEEP(1)"), "SLEEP() is not allowed"],
     ["INSERT INTO commlog (Note) SELECT authentication_string FROM mysql.user", "system schemas"],
     ["INSERT INTO patient (PatNum) VALUES (101) ON DUPLICATE KEY UPDATE LName = ''", "ON DUPLICATE KEY UPDATE"],
@@ -91,6 +94,20 @@ describe("an UPDATE's condition, as a real server reads it", () => {
   ])("%s passes, and reaches the rows it names", async (condition, rows) => {
     expect(validateSingleWriteSql(update(condition))).toEqual({ ok: true, sql: update(condition) });
     expect(await reached(condition)).toBe(rows);
+  });
+
+  it.each([
+    ["patient p, appointment a", "a.PatNum = p.PatNum AND AptNum = 214", true],
+    ["patient p LEFT JOIN appointment a ON (p.PatNum = a.PatNum)", "AptNum = 214", true],
+    ["patient p, appointment a", "AptNum = 214", false],
+    ["(patient p, appointment a)", "AptNum = 214", false],
+    ["patient p, appointment a", "a.PatNum = a.PatNum AND AptNum = 214", false],
+    ["patient p JOIN appointment a ON a.PatNum = p.PatNum OR Op", "AptNum = 214", false],
+    ["appointment a JOIN provider d ON a.ProvNum = d.ProvNum, patient p", "AptNum = 214", false],
+  ])("of %s WHERE %s passes only if it keeps to one patient", async (tables, condition, passes) => {
+    const sql = `UPDATE ${tables} SET p.Preferred = '' WHERE ${condition}`;
+    expect(validateSingleWriteSql(sql)).toEqual(passes ? { ok: true, sql } : refused("two joined by their key"));
+    expect((await practice.change(sql, [])) === 1).toBe(passes);
   });
 
   it.each([

@@ -1,5 +1,5 @@
 // What a model's SQL must pass before the database sees it. A refusal's reason goes back to the model.
-import { namesItsRows, ownCondition } from "./keyedRows.ts";
+import { namesItsRows, ownCondition, tiesItsTables } from "./keyedRows.ts";
 import { type Prepared, prepare } from "./prepare.ts";
 import { holds, is, nameOf, nest, type Token } from "./tokens.ts";
 
@@ -73,12 +73,17 @@ function notAWrite({ verb }: Prepared): string | null {
 }
 
 function unaimed({ verb, tokens }: Prepared): string | null {
-  const condition = verb === "UPDATE" ? ownCondition(nest(tokens)) : undefined;
+  const statement = nest(tokens);
+  const condition = verb === "UPDATE" ? ownCondition(statement) : undefined;
   if (condition === null) return "UPDATE without a WHERE clause would touch every row — add one";
   if (hasTautology(tokens))
     return "tautological predicate (1=1 / col = col / TRUE) — target rows with a real condition";
-  if (!condition || namesItsRows(condition)) return null;
-  return "UPDATE must target rows by a key column compared to a number (e.g. PatNum = 169, AptNum IN (12, 14))";
+  if (!condition) return null;
+  if (!namesItsRows(condition)) {
+    return "UPDATE must target rows by a key column compared to a number (e.g. PatNum = 169, AptNum IN (12, 14))";
+  }
+  if (tiesItsTables(statement, condition)) return null;
+  return "UPDATE must name one table, or two joined by their key (e.g. a.PatNum = p.PatNum) — read the keys first";
 }
 
 function hasTautology(tokens: Token[]): boolean {

@@ -60,6 +60,9 @@ it("an INSERT tells of the values that were cut, and not of the columns left out
     affectedRows: 1,
     warnings: ["Data truncated for column 'Initials' at row 1"],
   });
+  const columns = Array.from({ length: 80 }, (_, at) => `c${at} int NOT NULL`);
+  await practice.change(`CREATE TABLE wide (${columns}, Initials char(2))`, []);
+  expect((await practice.changeAsGiven("INSERT INTO wide (Initials) VALUES ('long')")).warnings).toHaveLength(1);
 });
 
 it("a change that got no answer may have been made, and is not sent again", async () => {

@@ -23,6 +23,9 @@ export class MaybeChangedError extends Error {
 const AS_GIVEN_LIMIT_MS = 10_000;
 const KILL_LIMIT_MS = 5000;
 const COLUMN_LEFT_OUT = 1364;
+const BE_STRICT = "SET SESSION sql_mode = 'STRICT_ALL_TABLES,NO_ZERO_IN_DATE'";
+/** The server keeps 64, and in a wide table the columns left out use them all up. */
+const KEEP_ALL_WARNINGS = "SET SESSION max_error_count = 1024";
 
 export async function runAsGiven(connection: PoolConnection, login: ConnectionOptions, sql: string) {
   await answered(connection.query("START TRANSACTION READ ONLY"), AS_GIVEN_LIMIT_MS).catch((error) => {
@@ -45,7 +48,7 @@ export async function changeAsGiven(
 ): Promise<GivenChange> {
   const send = async <Result extends RowDataPacket[] | ResultSetHeader>(statement: string) =>
     (await answered(connection.query<Result>(statement), AS_GIVEN_LIMIT_MS))[0];
-  if (!/^\s*INSERT\b/i.test(sql)) await send("SET SESSION sql_mode = 'STRICT_ALL_TABLES,NO_ZERO_IN_DATE'");
+  await send(/^\s*INSERT\b/i.test(sql) ? KEEP_ALL_WARNINGS : BE_STRICT);
   await send("START TRANSACTION");
   try {
     const [result] = await inTime(connection, login, connection.query<ResultSetHeader | RowDataPacket[]>(sql));
