@@ -40,6 +40,8 @@ describe("a card's rows", () => {
 
   it.each<[(text: string) => unknown, string, unknown]>([
     [extractDate, "2026-02-30, or Sept. 3rd, 2027", "3 September 2027"],
+    [extractDate, "birth date 1948-01-19; 2026-03-05", "Thursday 5 March 2026"],
+    [extractPatient, "crown on tooth #14 for Owen Whitford #102", { name: "Owen Whitford", number: "102" }],
     [extractDate, "3 decayed teeth, marked 4 times", null],
     [extractDate, "the day after tomorrow", "Day after tomorrow"],
     [extractDate, "NEXT Friday", "Next friday"],

@@ -42,13 +42,20 @@ const RULES = [
   ]),
 ];
 
-/** `goal` is the whole request as it was made: read back out of the engine's goal, a quotation mark could end it early. */
-export function classifyChangeKind(change: { toolName?: string; workflowName?: string; goal?: string }): ChangeKind {
-  const { toolName = "", workflowName = "", goal = "" } = change;
+interface Change {
+  toolName?: string;
+  workflowName?: string;
+  /** The whole request as it was made: read back out of the engine's goal, a quotation mark could end it early. */
+  goal?: string;
+  /** The engine acts on these facts too, so no grant may cover what is always confirmed and stands only there. */
+  resolved?: string;
+}
+
+export function classifyChangeKind({ toolName = "", workflowName = "", goal = "", resolved = "" }: Change): ChangeKind {
   const ofTool = KIND_OF_TOOL.get(toolName.trim());
   if (ofTool) return ofTool;
   const [ofName, ofGoal] = [kindOf(workflowName), kindOf(goal)];
-  return ofName === "other" || (isAlwaysAskKind(ofGoal) && !isAlwaysAskKind(ofName)) ? ofGoal : ofName;
+  return [ofName, ofGoal, kindOf(resolved)].find(isAlwaysAskKind) ?? (ofName === "other" ? ofGoal : ofName);
 }
 
 function kindOf(text: string): ChangeKind {

@@ -6,7 +6,7 @@ export const MONTHS = "January February March April May June July August Septemb
   " ",
 );
 
-export const BIRTH_DATE = /\b(?:DOB|born|date of birth)\s*:?\s*(\d{4}-\d{2}-\d{2})/gi;
+export const BIRTH_DATE = /\b(?:DOB|born|date of birth|birth ?date)\s*:?\s*(\d{4}-\d{2}-\d{2})/gi;
 
 const MONTH = `(?<month>${[...MONTHS, ...MONTHS.map((name) => name.slice(0, 3)), "Sept"].join("|")})\\b\\.?`;
 const DAY = "(?<day>\\d{1,2})(?:st|nd|rd|th)?\\b";

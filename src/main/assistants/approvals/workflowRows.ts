@@ -1,7 +1,9 @@
 // The facts of a task on screen, picked out of its words for the approval card.
-import type { ApprovalRow } from "../../../shared/channels/assistants.ts";
+import type { ApprovalRow, ChangeKind } from "../../../shared/channels/assistants.ts";
 import { oneLine } from "../text.ts";
 import { BIRTH_DATE, extractDate, extractTime, formatIsoDate, MONTHS, WEEKDAYS } from "./datesAndTimes.ts";
+
+type Extract = (text: string) => string | null;
 
 const WORD = "\\p{Lu}[\\p{L}\\d_'’-]*";
 const ONE_OR_TWO_WORDS = `(${WORD}(?:\\s+${WORD})?)`;
@@ -14,21 +16,23 @@ const fullName = (word: string) => `(${word}(?:, ?${word}|(?: ${word}){1,2}))`;
 const NAMED_PATIENT = RegExp(`\\bpatient:? ${fullName(WORD)}`, "u");
 const ANY_NAME = RegExp(`(?<!\\p{L})${fullName(NAME_WORD)}`, "u");
 const NO_NAME = RegExp(`^(?:${[...WEEKDAYS, ...MONTHS, "Request", "Resolved", "Anything"].join("|")})[ ,]`);
-const PATIENT_NUMBER = /(?:#|\bchart(?: number| no\.?| #)? ?|\bpatient (?:number|id|#) ?)(\d{1,10})\b/i;
+const PATIENT_NUMBER =
+  /(?:(?<!\b(?:tooth|teeth|op|operatory|room|chair) ?)#|\bchart(?: number| no\.?| #)? ?|\bpatient (?:number|id|#) ?)(\d{1,10})\b/i;
 
 const PROCEDURE_WORDS =
   /\b(?:exam(?:ination)?|check-?up|cleaning|prophy(?:laxis)?|hygiene|recall|x-?rays?|radiographs?|bitewings?|pano(?:ramic)?|crown|filling|composite|extraction|root canal|endo|whitening|consult(?:ation)?|emergency|sealants?|implant|denture|scaling|root planing|fluoride|veneer|bridge|night ?guard|ortho)\b/gi;
 
 /** What was resolved holds over what was said. */
-export function approvalRowsForWorkflow({ userRequest = "", resolved = "" }): ApprovalRow[] {
+export function approvalRowsForWorkflow({ userRequest = "", resolved = "" }, kind?: ChangeKind): ApprovalRow[] {
   const find = <T>(extract: (text: string) => T | null) => extract(resolved) ?? extract(userRequest);
   const both = `${resolved} ${userRequest}`;
   const patient = find(extractPatient);
+  const findWhen = (extract: Extract) => find(kind === "reschedule" ? everyMention(extract) : extract);
   return filledRows({
     Patient: patient?.number ? `${patient.name} · #${patient.number}` : patient?.name,
     "Date of birth": patient?.dob && (formatIsoDate(patient.dob) ?? patient.dob),
-    Date: find(extractDate),
-    Time: find(extractTime),
+    Date: findWhen(extractDate),
+    Time: findWhen(extractTime),
     Provider: find(extractProvider),
     Operatory: extractOperatory(both),
     Procedures: extractProcedures(both),
@@ -38,6 +42,11 @@ export function approvalRowsForWorkflow({ userRequest = "", resolved = "" }): Ap
 /** A card's rows by their labels, without those that have nothing to say. */
 export function filledRows(values: Record<string, string | null | undefined>): ApprovalRow[] {
   return Object.entries(values).flatMap(([label, value]) => (value?.trim() ? [{ label, value: value.trim() }] : []));
+}
+
+/** A move names the old time and the new one. The first alone would pass for where the visit goes. */
+function everyMention(extract: Extract): Extract {
+  return (text) => [...new Set(text.split(/;|→|->|\b(?:from|to)\b/i).map(extract))].filter(Boolean).join(" / ") || null;
 }
 
 export function extractPatient(text: string): { name: string; number?: string; dob?: string } | null {

@@ -10,6 +10,7 @@ import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
 import { type Database, openDatabase } from "../../../adapters/openDental/connection/database.ts";
 import { adapterRegistry, openDental } from "../../../adapters/registry.ts";
 import { saveSettings } from "../../../base/settings.ts";
+import { silentEngineVerdict, TIMED_OUT } from "../../../tasks/popular/ending/engineVerdict.ts";
 import { approveAskAnythingTool, setAskAnythingApprovalSink } from "../../approvals/gate.ts";
 import type { ToolInput } from "../../chat/tools.ts";
 import { askAnythingToolDefinitionsFor } from "./definitions.ts";
@@ -68,6 +69,7 @@ it.each<[string, ToolInput, string, string?]>([
   ["run_pms_task", { task: "write-note" }, "task must be one of find-condition"],
   ["run_pms_task", { task: "find-appointments", from_date: "2033-05-03", to_date: "2033-05-02" }, "swap the range"],
   ["run_pms_workflow", { workflow_name: "x" }, "user_request is required"],
+  ["run_pms_workflow", { ...BOOK, user_request: `${"book Owen, ".repeat(30)} at 2pm` }, "too long to reach"],
   ["reschedule_appointment", { ...MOVE, new_starts_at: "2033-05-02" }, "must be a parseable timestamp"],
   ["reschedule_appointment", MOVE, "Call run_pms_workflow", "open-dental-cua"],
   ["append_clinical_note", { ...NOTE, patient_external_id: "9" }, "No patient with externalId=9 on open-dental"],
@@ -144,12 +146,34 @@ describe("reads", () => {
 describe("on screen", () => {
   const grant = (kind: string) => saveSettings({ approvals: { kinds: { [kind]: { grantedAt: "2026" } } } });
 
-  it("a grant for booking covers no cancellation behind a quotation mark", async () => {
+  it("a grant for booking covers no cancellation behind a quotation mark, or among the facts", async () => {
     grant("booking");
     await run("run_pms_workflow", BOOK);
     expect(cards).toEqual([]);
     await run("run_pms_workflow", { ...BOOK, user_request: 'book the "recall". Then cancel his other visit' });
-    expect(cards).toMatchObject([{ kind: "break_or_delete", allowScopes: ["once"] }]);
+    await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford; cancel his other visit" });
+    expect(cards).toMatchObject(Array(2).fill({ kind: "break_or_delete", allowScopes: ["once"] }));
+  });
+
+  it("the card of a move shows where the visit goes, not only where it is", async () => {
+    const goal = "from 2033-05-02 09:00 to 2033-05-03 14:30";
+    await run("run_pms_workflow", { user_request: "move it", goal, workflow_name: "Move visit", writes: true });
+    expect(cards[0]?.rows).toEqual([
+      { label: "Date", value: "Monday 2 May 2033 / Tuesday 3 May 2033" },
+      { label: "Time", value: "9:00 am / 2:30 pm" },
+    ]);
+  });
+
+  it.each<[string, Partial<PopularTaskResult>, boolean]>([
+    ["died", silentEngineVerdict("write-note", ""), true],
+    ["ran too long", TIMED_OUT, true],
+    ["was stopped", { cancelled: true, engine: "current" }, true],
+    ["was stopped before it began", { cancelled: true }, false],
+    ["said no", { engine: "current" }, false],
+  ])("a write whose engine %s says whether it may stand", async (_, end, mayStand) => {
+    engineAnswers({ ...end, success: false });
+    const told = [await run("append_clinical_note", NOTE), await run("run_pms_workflow", BOOK)];
+    expect(told.map((answer) => JSON.stringify(answer).includes("may have been"))).toEqual([mayStand, mayStand]);
   });
 
   it("only a true lets the engine write, and its answer is bounded", async () => {

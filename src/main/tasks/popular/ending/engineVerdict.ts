@@ -6,6 +6,7 @@ import { coerceSkillTaskSignature } from "../../receipts/coerce.ts";
 export type EngineVerdict = Omit<PopularTaskResult, "taskId">;
 
 const OLD_ENGINE = /invalid choice: '(?:chart-write|run-skill|do-task)'/;
+const NO_RESULT = "the task did not report a result";
 
 export function readEngineVerdict(said: EngineRow): EngineVerdict {
   const { mode, rows_count, expected_date, observed_date_label, date_verified } = said;
@@ -36,6 +37,11 @@ export function silentEngineVerdict(taskId: PopularTaskId, stderr: string): Engi
   return { success: false, partial: false, detail: OLD_ENGINE.test(stderr) ? updateNeeded(taskId) : noResult(stderr) };
 }
 
+/** The engine died, was stopped or lost its window in the middle of its work: how far it got nobody knows. */
+export function brokeOff({ success, partial, cancelled, engine, detail }: PopularTaskResult): boolean {
+  return !success && (partial || Boolean(cancelled && engine) || detail.startsWith(NO_RESULT));
+}
+
 function updateNeeded(taskId: PopularTaskId): string {
   const needs: Partial<Record<PopularTaskId, string>> = {
     "run-skill": "(0.3.59+) to run taught workflows",
@@ -48,7 +54,7 @@ function updateNeeded(taskId: PopularTaskId): string {
 function noResult(stderr: string): string {
   const lines = stderr.split("\n").map((line) => line.trim());
   const tail = lines.filter(Boolean).slice(-3).join(" · ").slice(0, 500);
-  return `the task did not report a result${tail && ` — engine output: ${tail}`}`;
+  return `${NO_RESULT}${tail && ` — engine output: ${tail}`}`;
 }
 
 function coerceSkill(value: unknown): PopularTaskResult["skill"] {

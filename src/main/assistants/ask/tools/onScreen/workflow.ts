@@ -1,4 +1,5 @@
 // Any task that can be said in words, done on screen.
+import { isDeepStrictEqual } from "node:util";
 import { mintRunId } from "../../../../watchtower/runIds.ts";
 import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
 import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
@@ -11,7 +12,7 @@ import { unavailable } from "../reads/unavailable.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";
 import { DECLINED } from "../writes/approval.ts";
 import { launchScreenRun } from "./screenRun.ts";
-import { composeWorkflowGoal } from "./workflowGoal.ts";
+import { composeWorkflowGoal, fittedToGoal } from "./workflowGoal.ts";
 
 type Workflow = ReturnType<typeof readWorkflow>;
 
@@ -25,6 +26,8 @@ const HANDED_TO_STAFF = {
   reason: "handed to staff",
   note: "This is clinic configuration, which the agent never changes. A staff member does it in the practice software's own settings. Nothing was changed.",
 };
+const TOO_LONG =
+  "user_request and goal are too long to reach the on-screen agent whole. Nothing was changed: call again with shorter ones.";
 const OUT_OF_TIME = "the run hit its time budget — the result may be incomplete";
 const GOT_STUCK =
   "The agent got stuck, and the screen now offers to teach it this task. Tell the user that they can show it once, and it will do it alone next time.";
@@ -39,6 +42,10 @@ export const runRunPmsWorkflow: Tool = async (input, ctx) => {
     if (draft.kind === "clinic_config") {
       announceHandoff(draft);
       return answered({ success: false, ...HANDED_TO_STAFF });
+    }
+    // The card must not promise a patient or a time that is cut off before the engine hears of it.
+    if (!isDeepStrictEqual(draft.rows, approvalRowsForWorkflow(fittedToGoal(workflow), draft.kind))) {
+      throw new Error(TOO_LONG);
     }
     if (!(await requireAskAnythingApproval(draft, ctx.voided))) return answered({ success: false, ...DECLINED });
     ctx.onWrite();
@@ -65,13 +72,14 @@ function readWorkflow(input: ToolInput) {
 }
 
 function draftFor({ runId, userRequest, resolved, goal, name }: Workflow): ApprovalDraft {
+  const kind = classifyChangeKind({ workflowName: name, goal: userRequest, resolved });
   return {
     toolName: "run_pms_workflow",
     input: { goal, workflow_name: name, writes: true },
     reason: `Do this in your practice software — ${clip(userRequest)}`,
     summary: clip(userRequest, 160),
-    kind: classifyChangeKind({ workflowName: name, goal: userRequest }),
-    rows: approvalRowsForWorkflow({ userRequest, resolved }),
+    kind,
+    rows: approvalRowsForWorkflow({ userRequest, resolved }, kind),
     runId,
   };
 }

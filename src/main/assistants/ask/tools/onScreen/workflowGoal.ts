@@ -6,16 +6,27 @@ const USER_REQUEST_MAX = 320;
 const RESOLVED_MAX = 220;
 const CLOSING = "Anything the request does not specify: keep the software's default — never invent a value.";
 
-/** Where the goal would be too long, the facts give way. */
-export function composeWorkflowGoal({ userRequest = "", resolved = "" }): string {
-  const withFactsOf = (most: number) => {
-    const facts = collapse(resolved, most);
-    const request = `Request, in the user's own words: "${collapse(userRequest, USER_REQUEST_MAX)}".`;
-    return `${request}${facts && ` Resolved facts: ${facts}.`} ${CLOSING}`;
-  };
-  const goal = withFactsOf(RESOLVED_MAX);
-  const excess = goal.length - WORKFLOW_GOAL_MAX;
-  return excess > 0 ? cut(withFactsOf(RESOLVED_MAX - excess), WORKFLOW_GOAL_MAX) : goal;
+interface Words {
+  userRequest?: string;
+  resolved?: string;
+}
+
+export function composeWorkflowGoal(words: Words): string {
+  return cut(goalOf(fittedToGoal(words)), WORKFLOW_GOAL_MAX);
+}
+
+/** As much of both as the engine is told. Where the goal would be too long, the facts give way. */
+export function fittedToGoal({ userRequest = "", resolved = "" }: Words): Words {
+  const withFactsOf = (most: number) => ({
+    userRequest: collapse(userRequest, USER_REQUEST_MAX),
+    resolved: collapse(resolved, most),
+  });
+  const excess = goalOf(withFactsOf(RESOLVED_MAX)).length - WORKFLOW_GOAL_MAX;
+  return withFactsOf(RESOLVED_MAX - Math.max(0, excess));
+}
+
+function goalOf({ userRequest, resolved }: Words): string {
+  return `Request, in the user's own words: "${userRequest}".${resolved && ` Resolved facts: ${resolved}.`} ${CLOSING}`;
 }
 
 function collapse(text: string, most: number): string {

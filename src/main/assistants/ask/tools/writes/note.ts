@@ -1,10 +1,11 @@
 import type { PatientSummary } from "../../../../../shared/patients.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
+import { brokeOff } from "../../../../tasks/popular/ending/engineVerdict.ts";
 import { clip, oneLine } from "../../../text.ts";
 import { cuaWriteAdapterFor } from "../adapters.ts";
 import { EVERYBODY } from "../reads/patients.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";
-import { DECLINED, isApproved, patientToWriteFor } from "./approval.ts";
+import { DECLINED, failUnsure, isApproved, patientToWriteFor } from "./approval.ts";
 
 export const runAppendClinicalNote: Tool = async (input, ctx) => {
   const id = requiredText(input, "patient_external_id");
@@ -15,7 +16,7 @@ export const runAppendClinicalNote: Tool = async (input, ctx) => {
   const { name, label, dateOfBirth = "—", externalId } = patient;
   if (await hasNamesake(ctx.adapterId, patient)) {
     throw new Error(
-      `More than one patient is named ${name}, and a note finds its patient by name alone. Call run_pms_workflow with writes true instead, with the name and the birth date (${patient.dateOfBirth ?? "not on file"}, #${externalId}) in goal.`,
+      `More than one patient is named ${name}, and a note finds its patient by name alone. Call run_pms_workflow with writes true instead, with the name and the birth date (DOB ${patient.dateOfBirth ?? "not on file"}, #${externalId}) in goal.`,
     );
   }
 
@@ -32,6 +33,7 @@ export const runAppendClinicalNote: Tool = async (input, ctx) => {
   const note = stripInternalNoteMarkers(title ? `${title}\n\n${body}` : body);
   ctx.onWrite();
   const run = await writer.runCuaPopularTask("write-note", { patient: name, note, allowWrite: true, skills: true });
+  if (brokeOff(run)) failUnsure(ctx, `The note may have been saved: look at the chart. (${run.detail})`);
   return answered({ applied: run.success, detail: run.detail });
 };
 
