@@ -1,10 +1,13 @@
-import { globSync, readdirSync, readFileSync } from "node:fs";
+import { globSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
+import { namesIn } from "../src/main/watchtower/bundles/bundleFiles.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
+
+type Evidence = { name: string; bytes: Buffer }[];
 
 const watchtower = (program: Program, name: string) => join(program.userData, "watchtower", name);
 
@@ -33,7 +36,7 @@ async function beginWalk(program: Program, wishes: EngineWishes, trouble?: strin
 const told = (page: Page) => page.evaluate(() => Reflect.get(window, "told") as Record<string, unknown>[]);
 
 /** What the engine has written so far, once it holds still. */
-async function stagedEvidence(program: Program): Promise<{ name: string; bytes: Buffer }[]> {
+async function stagedEvidence(program: Program): Promise<Evidence> {
   await program.said(/\[practice\] holding/);
   const [runId = ""] = readdirSync(watchtower(program, "staging"));
   const folder = join(watchtower(program, "staging"), runId);
@@ -41,10 +44,19 @@ async function stagedEvidence(program: Program): Promise<{ name: string; bytes: 
   return paths.map((path) => ({ name: relative(folder, path), bytes: readFileSync(path) }));
 }
 
-function expectToHold(program: Program, sealed: Buffer, evidence: { name: string; bytes: Buffer }[]): void {
+function expectToHold(program: Program, sealed: Buffer, evidence: Evidence): void {
   const opened = new Map(program.webApp.support.open(sealed).map(({ name, bytes }) => [name, bytes]));
   expect(evidence.length).toBeGreaterThan(0);
   for (const { name, bytes } of evidence) expect(opened.get(name)?.equals(bytes), name).toBe(true);
+}
+
+async function expectSealedAtNextStart(killed: Program, evidence: Evidence): Promise<void> {
+  expect(readdirSync(watchtower(killed, "staging"))).toHaveLength(1);
+  await using program = await startProgram({ home: killed.home });
+  await program.said(/startup sweep: 1 orphan run\(s\) sealed, 0 discarded/);
+  const [name = "", ...others] = readdirSync(watchtower(program, "bundles"));
+  expect([others, readdirSync(watchtower(program, "staging"))]).toEqual([[], []]);
+  expectToHold(program, readFileSync(join(watchtower(program, "bundles"), name)), evidence);
 }
 
 test("a failed walk reaches the maker, and the person is asked about the step that its notice names", async () => {
@@ -105,16 +117,30 @@ test("with telemetry off nothing leaves, and the pane doesn't say that it did", 
   expect(await told(page)).toEqual([]);
 });
 
-test("what a killed program had recorded is sealed at its next start", async () => {
+test("what a program killed in a run had recorded is sealed at its next start", async () => {
   await using killed = await startProgram();
   await beginWalk(killed, { holdsAt: "Read Amélie" });
   const evidence = await stagedEvidence(killed);
   await killed.kill();
-  expect(readdirSync(watchtower(killed, "staging"))).toHaveLength(1);
+  await expectSealedAtNextStart(killed, evidence);
+});
 
-  await using program = await startProgram({ home: killed.home });
-  await program.said(/startup sweep: 1 orphan run\(s\) sealed, 0 discarded/);
-  expect(readdirSync(watchtower(program, "staging"))).toEqual([]);
-  const [name = ""] = readdirSync(watchtower(program, "bundles"));
-  expectToHold(program, readFileSync(join(watchtower(program, "bundles"), name)), evidence);
+test("a program killed in the middle of a seal leaves no half bundle, and its next start makes the whole one", async () => {
+  await using killed = await startProgram();
+  await beginWalk(killed, { holdsAt: "Open the schedule", fails: { reason: "stuck" }, recordingBytes: 3_000_000 });
+  const evidence = await stagedEvidence(killed);
+  // A file with a hole in it takes no room, and is so long that the seal is still at it when the kill comes.
+  const [runId = ""] = readdirSync(watchtower(killed, "staging"));
+  const endless = join(watchtower(killed, "staging"), runId, "video");
+  writeFileSync(endless, "");
+  truncateSync(endless, 16 * 1024 ** 3);
+  letGo(join(killed.home, "engine"));
+  const bundles = watchtower(killed, "bundles");
+  await killed.until("the seal to be under way", async () =>
+    namesIn(bundles).some((name) => statSync(join(bundles, name)).size > 0),
+  );
+  await killed.kill();
+  expect(readdirSync(bundles)).toEqual([expect.stringMatching(/\.tmp$/)]);
+  truncateSync(endless, 10);
+  await expectSealedAtNextStart(killed, evidence);
 });

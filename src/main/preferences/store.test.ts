@@ -9,8 +9,9 @@ import type { AgentPreference } from "../../shared/channels/preferences.ts";
 import { purgeIfClinicChanged, rewindPrefPullCursor } from "./clinic.ts";
 import { preferencesPath, readEnvelope } from "./envelope.ts";
 import { adoptClinic, saveFromWebApp, updateFromWebApp } from "./fromWebApp.ts";
-import { adjustmentsPath, readEntry } from "./ledgers/adjustments.ts";
+import { adjustmentsPath, noteChecked, readEntry } from "./ledgers/adjustments.ts";
 import { appliedPath, bumpApplied } from "./ledgers/applied.ts";
+import { followCorrection } from "./standDown.ts";
 import { deletePref, listPrefs, type NewPref, savePref, updatePref } from "./store.ts";
 import { markSynced, mergeRemote } from "./sync.ts";
 import { armTrialCompose, consumeArmedTrialFor, consumeTrialCompose } from "./trials.ts";
@@ -157,6 +158,20 @@ describe("trouble with the file", () => {
         expect(ok).toBe(false);
     });
     expect([texts(), existsSync(appliedPath()), rewound.mock.calls]).toEqual([["Alerts first"], true, []]);
+  });
+
+  it.each([
+    ["read", whileUnreadable],
+    ["written", whileUnwritable],
+  ])("stands a correction down at the next run when it couldn't be %s at this one", (_, whileInTrouble) => {
+    const prefId = saved().pref_id;
+    const standing = () => [listPrefs()[0]?.status, readEntry(prefId).state];
+    noteChecked(prefId);
+    followCorrection(prefId, false);
+    whileInTrouble(preferencesPath(), () => followCorrection(prefId, false));
+    expect(standing()).toEqual(["active", "checked"]);
+    followCorrection(prefId, false);
+    expect(standing()).toEqual(["disabled", "auto-reverted"]);
   });
 
   it.each(['{"schema": "agent-pre', "[]", '{"schema": "agent-preferences/v2"}'])("keeps a copy of %s", (damaged) => {

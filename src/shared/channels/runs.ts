@@ -65,6 +65,17 @@ export interface ScopedScreenResult {
   }[];
 }
 
+/** The engine's words for how a run ended, and for what a step checked. A receipt keeps any other word too. */
+export const RECEIPT_TERMINAL_OUTCOMES = [
+  "success",
+  "failure",
+  "partial",
+  "escalated",
+  "cancelled",
+  "unknown",
+] as const;
+export const CONTRACT_KINDS = ["precondition", "postcondition", "invariant", "sanity"] as const;
+
 /** What is kept of one engine run. Observed values are stored as their lengths or their digests. */
 export interface RunReceipt {
   id: string;

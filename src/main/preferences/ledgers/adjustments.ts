@@ -78,6 +78,10 @@ export function needsRecheck(entry: AdjustmentEntry, currentBaseline: string | n
   return inEffect(entry) && !!entry.baseline && !!currentBaseline && entry.baseline !== currentBaseline;
 }
 
+export function revertsAtNextFallback(entry: AdjustmentEntry): boolean {
+  return inEffect(entry) && entry.consecutive_fallbacks + 1 >= AUTO_REVERT_AFTER_FALLBACKS;
+}
+
 export function noteSaved(key: string, baseline: string | null): AdjustmentEntry {
   return mutate(key, () => freshlySaved(baseline));
 }
@@ -101,12 +105,12 @@ export function noteNeedsRecheck(key: string, baseline: string | null): Adjustme
 /** A checked correction that runs keep doing without stands down. */
 export function noteFallback(key: string): { entry: AdjustmentEntry; autoReverted: boolean } {
   let autoReverted = false;
-  const entry = mutate(key, ({ state, consecutive_fallbacks: inARow, total_fallbacks: inAll }) => {
-    autoReverted = state === "checked" && inARow + 1 >= AUTO_REVERT_AFTER_FALLBACKS;
+  const entry = mutate(key, (before) => {
+    autoReverted = revertsAtNextFallback(before);
     return {
-      state: autoReverted ? "auto-reverted" : state,
-      consecutive_fallbacks: inARow + 1,
-      total_fallbacks: inAll + 1,
+      state: autoReverted ? "auto-reverted" : before.state,
+      consecutive_fallbacks: before.consecutive_fallbacks + 1,
+      total_fallbacks: before.total_fallbacks + 1,
       last_fallback_at: now(),
     };
   });

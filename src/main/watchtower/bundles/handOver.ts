@@ -48,6 +48,11 @@ export function hasWebRendererUploadTarget(): boolean {
   }
 }
 
+/** Whether a page comes from the web at all. That alone earns it no bundle: only the web app's own page gets one. */
+export function isWebRendererUrl(url: string): boolean {
+  return /^https?:\/\//i.test(url);
+}
+
 /** Not a broadcast: the overlay shall not have to swallow megabytes. */
 export function sendToUploadingPages(payload: BundleReadyPayload): void {
   const windows = uploadingWindows();

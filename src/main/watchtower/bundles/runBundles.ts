@@ -21,14 +21,22 @@ const SAFE_RUN_ID_RE = /^[A-Za-z0-9_-]{1,128}$/;
 
 const sealsInProgress = new Map<string, Promise<string | null>>();
 
+/** The steps of `bundleOfRun`. A caller may bring its own. */
+export const bundleLookup = {
+  isRunActive,
+  findBundleForRun,
+  sealRunStaging,
+  bundlePath: (fileName: string) => join(bundlesRootDir(), fileName),
+};
+
 /** The path of a run's bundle: the one being sealed, else the stored one, else one sealed now of a run that is over. */
-export async function bundleOfRun(runId: string): Promise<string | null> {
+export async function bundleOfRun(runId: string, steps = bundleLookup): Promise<string | null> {
   if (!sealsInProgress.has(runId)) {
-    const stored = isSafeRunId(runId) ? findBundleForRun(runId) : null;
-    if (stored || isRunActive(runId)) return stored;
+    const stored = isSafeRunId(runId) ? steps.findBundleForRun(runId) : null;
+    if (stored || steps.isRunActive(runId)) return stored;
   }
-  const name = await sealRunStaging(runId);
-  return name && join(bundlesRootDir(), name);
+  const name = await steps.sealRunStaging(runId);
+  return name && steps.bundlePath(name);
 }
 
 /**

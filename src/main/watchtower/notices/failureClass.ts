@@ -60,8 +60,12 @@ export function isInfraErrorCode(code: string | null | undefined): boolean {
 
 export function toTicketErrorCode({ refusalCode, errorCode }: RunFailureInput): CuaTicketErrorCode {
   if (refusalCode === "skill_absent") return "skill_absent";
-  const own = CUA_TICKET_ERROR_CODES.find((code) => code === errorCode);
-  return own ?? INFRA_TICKET_PROJECTION.get(errorCode ?? "") ?? "escalation";
+  return asTicketCode(INFRA_TICKET_PROJECTION.get(errorCode ?? "") ?? errorCode);
+}
+
+/** The code as a notice carries it: none but those that tickets know. */
+export function normalizeTicketErrorCode(input: RunFailureInput): CuaTicketErrorCode {
+  return asTicketCode(toTicketErrorCode(input));
 }
 
 /** The engine's own record, else what the codes say. */
@@ -74,4 +78,8 @@ export function failureSignature({ taskId, pmsId, errorCode, refusalCode, failur
   const codes = [errorCode, refusalCode, failure?.code].map((code) => code?.trim() || "-");
   const job = [taskId, pmsId].map((id) => normalizeWireSlug(id, "unknown"));
   return [...job, ...codes, failure?.step ?? "-"].join("|");
+}
+
+function asTicketCode(given: string | null | undefined): CuaTicketErrorCode {
+  return CUA_TICKET_ERROR_CODES.find((code) => code === given) ?? "escalation";
 }

@@ -107,6 +107,11 @@ describe("a failure's bundle", () => {
     expect(others).toEqual({ "stderr_tail.log": "last words" });
   });
 
+  test("is the small one while the run still writes its own", async () => {
+    await reportCuaRunFailure(recorded(), { isRunActive: () => true });
+    expect(Object.keys(opened(joined()))).toEqual(["failure.json", "stderr_tail.log"]);
+  });
+
   test.each([
     [0, [0]],
     [8 * MIB, [8 * MIB]],

@@ -4,7 +4,12 @@ import { type AutoTicketReport, makeFailure } from "../../../shared/failure.ts";
 import { coerceLane } from "../../../shared/lane.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { normalizeRunId, normalizeWireSlug } from "../runIds.ts";
-import { failureForNotice, isTeachableFailure, type RunFailureInput, toTicketErrorCode } from "./failureClass.ts";
+import {
+  failureForNotice,
+  isTeachableFailure,
+  normalizeTicketErrorCode,
+  type RunFailureInput,
+} from "./failureClass.ts";
 import { recentNotices } from "./noticeMemory.ts";
 import { rememberReport, repeatedReport } from "./repeats.ts";
 import { type NoticeServices, noticeServices } from "./services.ts";
@@ -31,7 +36,7 @@ export async function reportCuaRunFailure(
     const mayTell = services.telemetryEnabled();
     const shipment = mayTell ? await shipAutoBundle({ input, wireRunId, now }, services) : NOTHING_SHIPPED;
     const notice = buildNotice({ ...input, runId: wireRunId }, services, {
-      errorCode: toTicketErrorCode(input),
+      errorCode: normalizeTicketErrorCode(input),
       teachable,
       failure: failureForNotice(input),
       ...(shipment.bundleId && { bundleId: shipment.bundleId }),

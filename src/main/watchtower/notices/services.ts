@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { getSettings } from "../../base/settings.ts";
 import { sealBundle } from "../bundles/format.ts";
 import { type EmitBundle, hasWebRendererUploadTarget, sendToUploadingPages } from "../bundles/handOver.ts";
-import { bundleOfRun } from "../bundles/runBundles.ts";
+import { bundleLookup } from "../bundles/runBundles.ts";
 import { watchtowerDiagnosticRecordingsEnabled, watchtowerTelemetryEnabled } from "../consentGates.ts";
 import { tarnelMachineLabel } from "../incidents/incident.ts";
 import { broadcastRunFailed } from "./noticeMemory.ts";
@@ -17,7 +17,7 @@ export const noticeServices = {
   telemetryEnabled: () => watchtowerTelemetryEnabled(getSettings()),
   autoUploadEnabled: () => AUTO_BUNDLE_UPLOAD_ENABLED,
   diagnosticRecordingsEnabled: () => watchtowerDiagnosticRecordingsEnabled(getSettings()),
-  bundleOfRun,
+  ...bundleLookup,
   sealBundle,
   readFile: (path: string): Promise<Buffer> => readFile(path),
   tryConsumeUploadSlot: () => tryConsumeAutoUploadSlot(),

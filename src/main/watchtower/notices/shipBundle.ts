@@ -5,6 +5,7 @@ import type { AutoTicketReport } from "../../../shared/failure.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { bundleFileName, LOCAL_CLINIC_LABEL } from "../bundles/bundleFiles.ts";
 import { handOverBundle } from "../bundles/handOver.ts";
+import { bundleOfRun } from "../bundles/runBundles.ts";
 import type { RunFailureInput } from "./failureClass.ts";
 import type { NoticeServices } from "./services.ts";
 
@@ -50,7 +51,7 @@ export function bundleRowIdFromFileName(fileName: string): string {
 async function stagedBundle({ input, wireRunId }: Failure, services: NoticeServices): Promise<Bundle | null> {
   if (input.runId !== wireRunId) return null;
   try {
-    const path = await services.bundleOfRun(wireRunId);
+    const path = await bundleOfRun(wireRunId, services);
     return path ? { fileName: basename(path), bytes: await services.readFile(path) } : null;
   } catch (error) {
     log("autoTicket", `staged-bundle read failed: ${messageOf(error)}`);

@@ -21,6 +21,7 @@ export async function tryConsumeAutoUploadSlot({
     schema: counterSchema,
     fallback: () => ({ day, count: 0 }),
     compact: true,
+    lastLineFeed: false,
   });
   const stored = counter.read();
   const taken = stored.day === day ? stored.count : 0;

@@ -4,14 +4,8 @@ import { SKILL_TRUST_LEVELS } from "../../../../shared/lane.ts";
 import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
 import { log, messageOf } from "../../../base/log.ts";
 import { readEnvelope } from "../../../preferences/envelope.ts";
-import {
-  AUTO_REVERT_AFTER_FALLBACKS,
-  noteCleanRun,
-  noteFallback,
-  readEntry,
-} from "../../../preferences/ledgers/adjustments.ts";
 import { bumpApplied } from "../../../preferences/ledgers/applied.ts";
-import { updatePref } from "../../../preferences/store.ts";
+import { followCorrection } from "../../../preferences/standDown.ts";
 import { enqueueFleetEvent, type FleetEventDraft } from "../../../watchtower/fleetQueue.ts";
 import { captureValidationBundle } from "../../../watchtower/validation/validationCapture.ts";
 import type { PopularTaskRunConfig } from "../config.ts";
@@ -47,20 +41,6 @@ export function countOutcome(
 
 function durationBucket(ms: number): FleetEventDraft["duration_bucket"] {
   return ms < 10_000 ? "lt10s" : ms < 60_000 ? "b10_60s" : ms < 300_000 ? "b1_5m" : "gt5m";
-}
-
-/** A correction that run after run does without is switched off. A rule that was simply typed is not followed up. */
-function followCorrection(prefId: string, wasApplied: boolean): void {
-  const { state, baseline } = readEntry(prefId);
-  if (state === "unchecked" && baseline === null) return;
-  if (wasApplied) noteCleanRun(prefId);
-  else if (noteFallback(prefId).autoReverted) standDown(prefId);
-}
-
-function standDown(prefId: string): void {
-  const clinicId = readEnvelope().clinic_id;
-  if (clinicId) updatePref({ clinicId, prefId, status: "disabled" });
-  log("adjustments", `${prefId} stood down after ${AUTO_REVERT_AFTER_FALLBACKS} fallbacks in a row`);
 }
 
 async function captureForValidation(journalRunId: string): Promise<void> {
