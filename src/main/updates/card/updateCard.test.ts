@@ -42,8 +42,9 @@ test.each([
   await inPage("update-card", 'updateCard.choose("uninstall")');
   await press("update-card", "Later");
   await until(() => chosen.mock.calls.length);
-  showUpdateCard("waiting");
-  await sees("update-card", "Corvane will update in a moment");
+  showUpdateCard("after_appointment");
+  await sees("update-card", "Corvane will update when this appointment ends");
+  expect(await inPage("update-card", "text.scrollWidth - text.clientWidth")).toBe(0);
   expect(await ground()).toMatch(expected);
   expect([chosen.mock.calls, stateOf("update-card")?.focused]).toEqual([[["later"]], false]);
 });

@@ -1,0 +1,26 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { app } from "electron";
+import { expect, test, vi } from "vitest";
+import { freshHome } from "../../../../test/freshHome.ts";
+import { setAppUpdatePollHours } from "../program/appUpdates.ts";
+import { quitToInstall } from "./quitToInstall.ts";
+
+const inHome = freshHome();
+
+test("the program quits only for an installer that has started, and keeps its poll interval to itself", async () => {
+  const quit = vi.spyOn(app, "quit").mockReturnValue();
+  const [installer, said] = [inHome("Setup.exe"), inHome("said")];
+  expect(await quitToInstall("night", installer)).toBe("not_started");
+  const script = `#!/bin/sh\necho "hours=$CORVANE_APP_UPDATE_CHECK_HOURS." > ${said}\n`;
+  writeFileSync(installer, script, { mode: 0o700 });
+  expect(await quitToInstall("repair", installer, () => false)).toBe("called_off");
+  await new Promise(setImmediate);
+  expect([quit.mock.calls.length, existsSync(said)]).toEqual([0, false]);
+
+  expect(setAppUpdatePollHours(0.05)).toBe(0.1);
+  expect(await quitToInstall("night", installer)).toBe("started");
+  await vi.waitFor(
+    () => expect([readFileSync(said, "utf8"), quit.mock.calls.length]).toEqual(["hours=.\n", 1]),
+    20_000,
+  );
+});
