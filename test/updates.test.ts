@@ -13,6 +13,8 @@ vi.setConfig({ testTimeout: 240_000 });
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
+/** The engine takes two pictures of the screen at each chart. */
+const WALK_MS = MINUTE;
 
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 const loads = (program: Program) =>
@@ -57,10 +59,10 @@ test("a published engine serves the next child, outlasts a restart, and retires 
     engine: "applied 0.3.94",
   });
   letGo(program.webApp.engineHome);
-  await program.said(/engine 0\.3\.93 ends import-todays-charts/);
+  await program.said(/engine 0\.3\.93 ends import-todays-charts/, WALK_MS);
   await page.evaluate(() => window.corvaneTarnel.clearAllAdapterCaches());
   await readPatients(page);
-  await program.said(/engine 0\.3\.94 ends import-todays-charts/);
+  await program.said(/engine 0\.3\.94 ends import-todays-charts/, WALK_MS);
   await program.kill();
 
   await using second = await startInstalled({ home: program.home, env: { CORVANE_CUA_UPDATE_DISABLED: "1" } });
