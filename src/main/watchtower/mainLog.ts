@@ -1,5 +1,7 @@
 import { closeSync, mkdirSync, openSync, renameSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { userDataPath } from "../base/folders.ts";
+import { readInPieces } from "../base/lineFile.ts";
 import { redactQuoted } from "./redactQuoted.ts";
 
 /** The tags whose lines the main log keeps. What the engine says is not among them. */
@@ -39,6 +41,7 @@ export const MAIN_LOG_TAGS: ReadonlySet<string> = new Set([
   "prefsPuller",
 ]);
 
+const MAIN_LOG_FILE = "main.log";
 const MAIN_LOG_MAX_BYTES = 2 * 1024 * 1024;
 const MAIN_LOG_LINE_MAX = 2000;
 const PARTIAL_MAX = 16 * 1024;
@@ -62,6 +65,12 @@ export function installMainLog(folder: string): MainLogWriter {
   return installed;
 }
 
+/** Both generations, the older one first. */
+export function readMainLogText(): AsyncIterable<string> {
+  const file = userDataPath("logs", MAIN_LOG_FILE);
+  return readInPieces(`${file}.1`, file);
+}
+
 function tap(mainLog: MainLogWriter): MainLogWriter {
   for (const [name, stream] of [["err", process.stderr] as const, ["out", process.stdout] as const]) {
     const { write } = stream;
@@ -78,7 +87,7 @@ function tap(mainLog: MainLogWriter): MainLogWriter {
 }
 
 export function createMainLogWriter(folder: string, maxBytes = MAIN_LOG_MAX_BYTES): MainLogWriter {
-  const file = join(folder, "main.log");
+  const file = join(folder, MAIN_LOG_FILE);
   const unfinished = { err: "", out: "" };
   let descriptor: number | null = null;
   let size = 0;

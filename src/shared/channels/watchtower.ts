@@ -15,6 +15,7 @@ export const WATCHTOWER_COMMAND_VERBS = [
   "set_engine_warmup",
   "run_task",
 ] as const;
+export type WatchtowerCommandVerb = (typeof WATCHTOWER_COMMAND_VERBS)[number];
 
 const commandId = z.string().min(1).max(128).optional();
 

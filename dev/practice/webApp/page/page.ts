@@ -19,6 +19,7 @@ import { records } from "./areas/records.ts";
 import { roomListener } from "./areas/roomListener.ts";
 import { bundles } from "./areas/support/bundles.ts";
 import { failedRuns } from "./areas/support/failedRuns.ts";
+import { operator } from "./areas/support/operator.ts";
 import { lookUps } from "./areas/tasks/lookUps.ts";
 import { popularTasks } from "./areas/tasks/popularTasks.ts";
 import { receipts } from "./areas/tasks/receipts.ts";
@@ -52,7 +53,7 @@ if (tarnel) {
 
     Learning: [teaching, watching, rules, corrections, skills, recipes, fleetEvents],
 
-    Support: [failedRuns, bundles],
+    Support: [operator, failedRuns, bundles],
 
     Updates: [programVersion, engineVersion, deployment],
   });

@@ -29,6 +29,11 @@ export async function stopDemo({ demoId, decision }: DemoStopRequest): Promise<D
   return decision === "save" ? saveDemo(demoId) : discardDemo(demoId);
 }
 
+/** From the wish to record one until it is learned or dropped. */
+export function isDemoUnderWay(): boolean {
+  return demos.active !== null || demos.opPending;
+}
+
 export function getDemoStatus(): DemoStatus {
   const demo = demos.active;
   return {

@@ -85,6 +85,8 @@ interface ScreenWork {
   onHandOver?(stage: "overlay-open" | "cede-foreground"): void;
 }
 
+let worksUnderWay = 0;
+
 /**
  * Gives the practice software the screen for one piece of work: the overlay opens, the program's windows step aside and
  * the practice software comes forward. However the work ends, the person gets everything back. Rejects with a
@@ -104,12 +106,19 @@ export function withPmsScreen<T>(
 /** Does the work when no run before it has the screen, and keeps those after it waiting. Rejects as `withPmsScreen`. */
 export async function inTurn<T>(work: (mouse: MouseTurn) => Promise<T>, stop?: AbortSignal): Promise<T> {
   const mouse = new MouseTurn({ stop, whileWaiting: hearEscWhileWaiting });
+  worksUnderWay += 1;
   try {
     await mouse.take();
     return await work(mouse);
   } finally {
+    worksUnderWay -= 1;
     mouse.free();
   }
+}
+
+/** Whether any work has the screen or waits for it; also between two tries, while the person is asked. */
+export function isPmsScreenWanted(): boolean {
+  return worksUnderWay > 0;
 }
 
 async function lendScreen<T>(

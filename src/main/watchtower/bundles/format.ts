@@ -10,11 +10,13 @@ import {
   hkdfSync,
   randomBytes,
 } from "node:crypto";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { buildSettings } from "../../base/buildSettings.ts";
 import { founderPublicKeyRaw } from "./founderKey.ts";
 
 const CVWT_MAGIC = "CVWT";
 const CVWT_VERSION = 1;
+const TAG_BYTES = 16;
 
 export interface BundleEntry {
   name: string;
@@ -29,6 +31,21 @@ export interface SealOptions {
 /** Seals what is in memory. Throws without a usable key. */
 export function sealBundle(entries: readonly BundleEntry[], options: SealOptions = {}): Buffer {
   return sealToFounder(buildContainer(entries), options.operatorKey);
+}
+
+/** The same for megabytes: other work runs between the pieces. */
+export async function sealBundleInTurns(entries: { name: string; pieces: Uint8Array[] }[]): Promise<Buffer> {
+  const sizeOf = (pieces: Uint8Array[]) => pieces.reduce((sum, { length }) => sum + length, 0);
+  const container = entries.flatMap(({ name, pieces }) => [entryHead(name, sizeOf(pieces)), ...pieces]);
+  const seal = beginSeal();
+  const sealed = Buffer.alloc(seal.header.length + sizeOf(container) + TAG_BYTES);
+  let at = seal.header.copy(sealed);
+  for (const piece of container) {
+    at += seal.encrypt(piece).copy(sealed, at);
+    await nextTurn();
+  }
+  seal.end().copy(sealed, at);
+  return sealed;
 }
 
 export function sealToFounder(plaintext: Uint8Array, operatorKey?: Uint8Array): Buffer {

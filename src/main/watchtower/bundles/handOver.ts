@@ -13,16 +13,21 @@ export const BUNDLE_CHUNK_RAW_BYTES = 6 * 1024 * 1024;
 type BundleLabel = Pick<BundleReadyPayload, "commandId" | "runId" | "fileName">;
 export type EmitBundle = (payload: BundleReadyPayload) => void | Promise<void>;
 
-/** Sends the pieces in their order, and lets other work run between them. Rejects when one finds no taker. */
+/** Sends the pieces in their order, and lets other work run between them. Answers how many; rejects when one finds no taker. */
 export async function handOverBundle(
   label: BundleLabel,
   bytes: Buffer,
   emit: EmitBundle = sendToUploadingPages,
-): Promise<void> {
+): Promise<number> {
+  let sent = 0;
   for (const payload of chunkBundlePayloads(label, bytes)) {
+    // Encoding a piece and sending it take about equally long, so each gets a turn of its own.
+    if (payload.chunkCount) await nextTurn();
     await emit(payload);
+    sent += 1;
     if (payload.chunkCount) await nextTurn();
   }
+  return sent;
 }
 
 /** Each piece is encoded only when it is asked for. */

@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { userDataPath } from "../../base/folders.ts";
+import { readInPieces } from "../../base/lineFile.ts";
 
 /** One line of what happened on this workstation. Its writer owns the fields that go with its kind. */
 export interface JournalIndexRow {
@@ -38,11 +39,20 @@ export function appendJournalIndexRow(row: JournalIndexRow, options: JournalInde
   }
 }
 
+/** Both generations, the older one first. */
+export function readJournalIndexText(): AsyncIterable<string> {
+  return readInPieces(previousGeneration(journalIndexPath()), journalIndexPath());
+}
+
+function previousGeneration(indexPath: string): string {
+  return indexPath.replace(/\.jsonl$/, ".1.jsonl");
+}
+
 /** A full index becomes the previous generation, in place of the older one. */
 function makeRoom(indexPath: string, maxBytes: number): void {
   try {
     const size = statSync(indexPath, { throwIfNoEntry: false })?.size ?? 0;
-    if (size >= maxBytes) renameSync(indexPath, indexPath.replace(/\.jsonl$/, ".1.jsonl"));
+    if (size >= maxBytes) renameSync(indexPath, previousGeneration(indexPath));
   } catch {
     // Held open by another program: it grows by this row, and the next one tries again.
   }

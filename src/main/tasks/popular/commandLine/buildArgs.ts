@@ -3,7 +3,7 @@ import { isSkillTaskId } from "../../../../shared/lane.ts";
 import type { PopularTaskId } from "../../../../shared/popularTasks.ts";
 import { isCalendarDay } from "../../../base/localDay.ts";
 import { resolveChartScope } from "./chartScope.ts";
-import { paramStr, type TaskParams } from "./params.ts";
+import { goalForEngine, paramStr, type TaskParams } from "./params.ts";
 
 const CALENDAR_SYNC_BUDGET_S = 480;
 const LEDGER_BUDGET_DEFAULT_S = 600;
@@ -78,11 +78,7 @@ const TASK_FLAGS: Record<PopularTaskId, (params: TaskParams) => string[][]> = {
     p.includePreauths === false ? ["--no-include-preauths"] : [],
     ledgerBudget(p),
   ],
-  "do-task": (p) => [
-    flag("--goal", paramStr(p.goal)?.slice(0, 600)),
-    flag("--name", paramStr(p.name)?.slice(0, 80)),
-    allowWrite(p),
-  ],
+  "do-task": (p) => [flag("--goal", goalForEngine(p)), flag("--name", paramStr(p.name)?.slice(0, 80)), allowWrite(p)],
 };
 
 function flag(name: string, value: unknown, isUsable: (text: string) => boolean = () => true): string[] {

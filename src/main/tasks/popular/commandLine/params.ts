@@ -7,6 +7,11 @@ export function paramStr(value: unknown): string | undefined {
   return (typeof value === "string" && value.trim()) || undefined;
 }
 
+/** As much of a free task's goal as the engine gets. */
+export function goalForEngine({ goal }: TaskParams): string | undefined {
+  return paramStr(goal)?.slice(0, 600);
+}
+
 export function without(params: TaskParams, ...keys: string[]): TaskParams {
   return Object.fromEntries(Object.entries(params).filter(([key]) => !keys.includes(key)));
 }

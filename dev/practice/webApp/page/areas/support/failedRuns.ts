@@ -26,7 +26,12 @@ export function failedRuns(area: Area): void {
   tarnel.onCuaRunFailed(showNotice);
 }
 
-function showNotice({ taskId, errorCode, failure, teachable, bundleId, userRequestedTeach }: RunFailedNotice): void {
+function showNotice(notice: RunFailedNotice): void {
+  const { taskId, errorCode, failure, teachable, bundleId, userRequestedTeach } = notice;
+  if (notice.teachInvite) {
+    note(`Corvane invites you to teach ${taskId}`);
+    return;
+  }
   if (userRequestedTeach) {
     note(`Somebody wants to teach ${taskId}`);
     return;
