@@ -190,6 +190,11 @@ describe("an operator and a working clinic", () => {
       ),
     ]);
     await dismissPane();
+
+    engineIs({ trouble: "ends without a result" });
+    const silent = await filesOf(await send("pull_bundle", await laterResult(await runTask(args))));
+    expect(silent["stderr.log"]).toContain("success=none partial=none");
+    await dismissPane();
   });
 });
 

@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { testOperator } from "../../../dev/operator/testOperator.ts";
 import { builtWith } from "../../../test/builtWith.ts";
+import { whileUnwritable } from "../../../test/fileTrouble.ts";
 import { freshHome } from "../../../test/freshHome.ts";
 import { WATCHTOWER_COMMAND_VERBS } from "../../shared/channels/watchtower.ts";
 import { userDataPath } from "../base/folders.ts";
@@ -15,6 +16,7 @@ import { checkNowAndMaybeInstall } from "../updates/program/appUpdates.ts";
 import { declinedAtOnce } from "../updates/repair/outcome.ts";
 import { requestRemoteRepair } from "../updates/runtime/runtimeSelfCheck.ts";
 import { tarnelMachineLabel } from "../watchtower/incidents/incident.ts";
+import { beginRunJournal } from "../watchtower/journal/runJournal.ts";
 import { handleWatchtowerCommand } from "./command.ts";
 import { fitReplyResult } from "./verbs/snippet.ts";
 
@@ -76,6 +78,12 @@ it("looks at the target before the expiry, and an expiry that is no time never c
   expect(await resultOf("ping", { target_machine: "another" }, past)).toMatchObject({ error: "not_target_machine" });
   expect(await resultOf("ping", here, past)).toMatchObject({ error: "expired" });
   expect(await resultOf("ping", here, "soon")).toMatchObject({ pong: true });
+});
+
+it("seals no run that goes on, and doesn't call a setting stored that wasn't", async () => {
+  expect(await resultOf("pull_bundle", beginRunJournal({ argv: [] }))).toMatchObject({ error: "run_in_flight" });
+  whileUnwritable(userDataPath("settings.json"), () => void send("set_engine_warmup", { enabled: false }));
+  await vi.waitFor(() => expect(heard[1]).toMatchObject({ result: { error: "persist_failed" } }));
 });
 
 it("stumbles over no argument, whatever its type", async () => {

@@ -1,11 +1,14 @@
 import { expect, it, vi } from "vitest";
+import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
 import { freshHome } from "../../../../test/freshHome.ts";
 import { UNIVERSAL_PMS_DESCRIPTORS, type UniversalPmsDescriptor } from "../../adapters/catalogue/descriptors.ts";
 import { facetVerdict } from "../../adapters/catalogue/facets.ts";
 import { notLearned, refusalOf } from "../../adapters/catalogue/gates.ts";
+import { locatePms } from "../../adapters/catalogue/windows.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { messageOf } from "../../base/log.ts";
 import { CUACancelledError, CUATimeoutError } from "../../engine/errors.ts";
+import { useDesktop } from "../../platform/desktop.ts";
 import { BUSY } from "../../tasks/popular/admission.ts";
 import { TIMED_OUT } from "../../tasks/popular/ending/engineVerdict.ts";
 import { windowClosedDetail } from "../../tasks/popular/watchdog.ts";
@@ -16,7 +19,7 @@ vi.mock("../../adapters/catalogue/facets.ts", { spy: true });
 vi.mock("../../watchtower/notices/reportRunFailure.ts");
 freshHome();
 
-const abeldent = UNIVERSAL_PMS_DESCRIPTORS.abeldent as UniversalPmsDescriptor;
+const tracker = UNIVERSAL_PMS_DESCRIPTORS.tracker as UniversalPmsDescriptor;
 const run = (adapterId: string, taskId: "open-patient" | "run-skill" = "open-patient") =>
   adapterRegistry
     .get(adapterId)
@@ -25,16 +28,26 @@ const run = (adapterId: string, taskId: "open-patient" | "run-skill" = "open-pat
 
 async function whileUnproven(options: object) {
   vi.mocked(facetVerdict).mockReturnValueOnce({ attendedKnowledge: true } as never);
-  return (await refusalOf(abeldent, "sync-calendar", options))?.detail;
+  return (await refusalOf(tracker, "sync-calendar", options))?.detail;
+}
+
+async function whileHung() {
+  const desktop = new PracticeDesktop();
+  useDesktop(desktop);
+  desktop.openSoftware("Tracker");
+  for (const { hwnd } of desktop.enumVisibleTitledWindows()) desktop.changeWindow(hwnd, { responding: false });
+  return (await locatePms(tracker, "agenda")).anchor?.().then(String, messageOf);
 }
 
 it.each<[string, () => string | undefined | Promise<string | undefined>]>([
   ["none", () => undefined],
   ["busy", () => BUSY.detail],
-  ["skill_absent", () => notLearned(abeldent, "a task")],
+  ["skill_absent", () => notLearned(tracker, "a task")],
   ["skill_absent", () => run("open-dental-cua", "run-skill")],
   ["pms_not_running", () => run("open-dental-cua")],
   ["pms_not_running", () => run("cleardent")],
+  ["pms_window_absent", async () => (await locatePms(tracker, "agenda")).availabilityNoneMessage],
+  ["pms_hung", whileHung],
   ["pms_window_closed", () => windowClosedDetail("Tracker")],
   ["needs_attended", () => whileUnproven({})],
   ["unattended_refused", () => whileUnproven({ unattended: true })],
