@@ -8,6 +8,8 @@ import { approvalRowsForWorkflow, extractOperatory, extractPatient, extractProce
 it.each([
   ["Book appointment", "cancel tomorrow's visit", "break_or_delete"],
   ["Book appointment", 'book the "new patient". Then cancel the old visit', "break_or_delete"],
+  ["Book appointment", "enter the cancellation of tomorrow's visit", "break_or_delete"],
+  ["Appointment deletion", "the one at 2pm", "break_or_delete"],
   ["Send reminder", "book a visit", "message_to_patient"],
   ["Add note", "re-schedule it", "note"],
   ["", "text the patient about the appointment", "message_to_patient"],

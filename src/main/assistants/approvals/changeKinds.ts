@@ -28,7 +28,7 @@ const RULES = [
   ]),
   rule("break_or_delete", [
     "cancel(?:s|l?ed|l?ing)?|(?:delet|remov)(?:e|es|ed|ing)|break(?:ing)?|broke|no-?shows?|missed",
-    "unschedul(?:e|ed|ing)",
+    "unschedul(?:e|ed|ing)|cancell?ations?|deletions?",
   ]),
   rule("reschedule", [
     "(?:re-?schedul|mov)(?:e|es|ed|ing)|(?:re-?book|bump|shift)(?:ed|ing)?|push(?:ed|ing)? (?:back|out|to)",
