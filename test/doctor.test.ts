@@ -142,14 +142,18 @@ describe("a technician", { timeout: 120_000 }, () => {
     expect([after, await recipes()]).toEqual([{ schedule_view_name: "All operatories" }, known]);
   });
 
-  it("is not told that a fix is verified by a walk that fails half-way", async () => {
+  it.each([
+    ["half-way", 2, "read some patients, and then failed"],
+    ["with words that an empty day has too", 0, "today's column"],
+  ])("has a fix taken back whose walk fails %s", async (_, patientsFirst, why) => {
     const known = await recipes();
-    engineIs({ patientsFirst: 2, fails: { reason: "click target not located" } });
+    engineIs({ patientsFirst, fails: { reason: "click target not located", at: "today's column" } });
     const asked = ask(proposal({ type: "env_tune", key: "CORVANE_MOUSE_SPEED_MULT", value: "2.0" }, "Slower."));
     await press("Apply");
+    if (patientsFirst === 0) await dismissFailedWalk();
     await asked;
     expect(program.webApp.model.toolResults()).toMatchObject([
-      { applied: true, verified: false, status: "unverified" },
+      { applied: false, verified: false, status: "reverted", detail: expect.stringContaining(why) },
     ]);
     expect(await recipes()).toEqual(known);
     await everythingIsBack(program);

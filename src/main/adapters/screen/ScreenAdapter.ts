@@ -50,6 +50,7 @@ export class ScreenAdapter implements PMSAdapter {
   #walk: Promise<Patient[]> | null = null;
   /** Tells a sync that the memory it began with has been cleared since. */
   #clearings = 0;
+  #lastWalkWasUnfinished = false;
 
   constructor(pms: ScreenPms) {
     this.pms = pms;
@@ -81,6 +82,11 @@ export class ScreenAdapter implements PMSAdapter {
 
   get remembersUnfinishedWalk(): boolean {
     return this.#roster?.partial === true;
+  }
+
+  /** Of the last walk that read anything, also when what it read was not remembered. */
+  get lastWalkWasUnfinished(): boolean {
+    return this.#lastWalkWasUnfinished;
   }
 
   async testConnection(): Promise<ConnectionTestResult> {
@@ -164,6 +170,7 @@ export class ScreenAdapter implements PMSAdapter {
     const walk: Promise<Patient[]> = walkTodaysCharts(this.pms, {
       current: () => this.#roster,
       remember: (roster) => {
+        this.#lastWalkWasUnfinished = roster.partial === true;
         if (isWanted()) this.#roster = roster;
       },
       announce: (count) => {

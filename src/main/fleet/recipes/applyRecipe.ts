@@ -2,7 +2,7 @@
 
 import type { ApplyRecipeResult } from "../../../shared/channels/preferences.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
-import { canSmokeTest, passedOnUnfinishedWalk, smokeTestAdapterById } from "../../adapters/smokeTest.ts";
+import { canSmokeTest, smokeTestAdapterById } from "../../adapters/smokeTest.ts";
 import { parseJson } from "../../engine/rows/engineRow.ts";
 import { inRecipeLine, prepareFix, queueFixOutcome, type SettableFix } from "./fixes.ts";
 import { validateRecipe } from "./recipe.ts";
@@ -50,7 +50,7 @@ async function tryFix(fix: SettableFix, adapterId: string, recipePmsId: string):
   const note = isKnob ? `set ${fix.key} (in-memory override)` : "applied profile override";
   if (!canSmokeTest(adapterId)) return inForce(`${note}; applied without a smoke test`);
   const test = await smokeTestAdapterById(adapterId);
-  if (test.ok && !passedOnUnfinishedWalk(adapterId)) {
+  if (test.ok) {
     queueFixOutcome("fix_applied", recipePmsId);
     const passed = "applied preventively — local smoke test passed (do-no-harm proven, not a verified resolution)";
     return { ...inForce(`${note}; ${passed}`), verified: true };
@@ -58,7 +58,7 @@ async function tryFix(fix: SettableFix, adapterId: string, recipePmsId: string):
 
   const back = await prepared.takeBack();
   queueFixOutcome(back.ok ? "fix_reverted" : "unresolved", recipePmsId);
-  const why = test.ok ? "the agent read some patients, and then failed" : test.detail || test.headline || "no data";
+  const why = test.detail || test.headline || "no data";
   const failure = `${note}; re-verify ${MACHINERY_TROUBLE.test(why) ? "could not run" : "failed"} (${why})`;
   return back.ok ? notInForce(`${failure} — reverted`) : inForce(`${failure} — could not be reverted (${back.detail})`);
 }

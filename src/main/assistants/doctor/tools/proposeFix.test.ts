@@ -89,7 +89,7 @@ it("changes nothing when declined, or for a skill", async () => {
   expect([getRuntimeEnvOverrides(), outcomes()]).toEqual([{}, ["unresolved", "fix_proposed"]]);
 });
 
-it("verifies nothing by a search that is none, or by another software's", async () => {
+it("verifies nothing by a search that is none, another software's, or one that runs without the fix", async () => {
   expect(await propose(KNOB, "cleardent")).toMatchObject({
     detail: expect.stringContaining("no adapter to verify against"),
   });
@@ -99,8 +99,11 @@ it("verifies nothing by a search that is none, or by another software's", async 
     await propose(KNOB, "medesync"),
     await propose(KNOB, "abeldent"),
     await propose(override("tracker")),
+    await propose(KNOB, "cleardent"),
+    await propose(override("opendental"), "dentrix"),
+    await propose({ ...KNOB, key: "CORVANE_DRY_RUN", value: "true" }),
   ]) {
-    expect(answer).toMatchObject({ applied: true, verified: false, status: "unverified" });
+    expect.soft(answer).toMatchObject({ applied: true, verified: false, status: "unverified" });
   }
   expect([getRuntimeEnvOverrides(), readOverrides(home())]).toMatchObject([{ [key]: "2.0" }, { tracker: {} }]);
   expect([await storedCount(), outcomes().includes("fix_verified")]).toEqual([0, false]);

@@ -1,7 +1,7 @@
 // A fix that the model proposes: approved, set, tried, and then kept for other clinics or taken back.
 import { randomUUID } from "node:crypto";
 import { adapterRegistry } from "../../../adapters/registry.ts";
-import { canSmokeTest, passedOnUnfinishedWalk } from "../../../adapters/smokeTest.ts";
+import { canSmokeTest } from "../../../adapters/smokeTest.ts";
 import { parseJson } from "../../../engine/rows/engineRow.ts";
 import { inRecipeLine, prepareFix, queueFixOutcome, type SettableFix } from "../../../fleet/recipes/fixes.ts";
 import { type Recipe, type RecipeFix, validateRecipe } from "../../../fleet/recipes/recipe.ts";
@@ -68,7 +68,7 @@ async function tryFix(recipe: Recipe, fix: SettableFix, voided: AbortSignal): Pr
   const isKnob = fix.type === "env_tune";
   const done = isKnob ? `set ${fix.key}=${fix.value} for the next CUA run` : `wrote the ${fix.pms_id} profile override`;
   const adapterId = adapterRegistry.resolveAdapterIdForPms(isKnob ? recipe.pms_id : fix.pms_id);
-  const obstacle = whyNoTestCanTell(fix, adapterId);
+  const obstacle = whyNoTestCanTell(recipe, fix, adapterId);
   if (obstacle) return unverified(done, obstacle);
 
   const test = await verifyDoctorSmokeTest(adapterId);
@@ -76,9 +76,6 @@ async function tryFix(recipe: Recipe, fix: SettableFix, voided: AbortSignal): Pr
   if (isKnob && voided.aborted) {
     queueFixOutcome("fix_reverted", recipe.pms_id);
     voided.throwIfAborted();
-  }
-  if (test.ok && test.adapterId && passedOnUnfinishedWalk(test.adapterId)) {
-    return unverified(done, "the agent read some patients, and then failed");
   }
   if (test.ok) return keep(recipe, done);
 
@@ -94,15 +91,19 @@ async function tryFix(recipe: Recipe, fix: SettableFix, voided: AbortSignal): Pr
       };
 }
 
-/** Null when a smoke test that passes says something of this fix. */
-function whyNoTestCanTell(fix: SettableFix, ownAdapterId: string | null): string | null {
+/** Null when a smoke test that passes says something of this fix, on the software that its recipe is shared for. */
+function whyNoTestCanTell({ pms_id }: Recipe, fix: SettableFix, ownAdapterId: string | null): string | null {
   const adapterId = ownAdapterId ?? getLastDoctorAdapter()?.adapterId;
   if (!adapterId) return null;
   const { displayName } = adapterRegistry.get(adapterId).descriptor;
-  if (!canSmokeTest(adapterId))
+  if (!canSmokeTest(adapterId)) {
     return `the ${displayName} adapter never really searches, so a smoke test proves nothing`;
-  if (fix.type === "profile_override" && !ownAdapterId) {
-    return `a smoke test on ${displayName} says nothing of the ${fix.pms_id} profile`;
+  }
+  const changedPms = fix.type === "profile_override" ? fix.pms_id : pms_id;
+  if (!ownAdapterId) return `a smoke test on ${displayName} says nothing of the ${changedPms} profile`;
+  if (changedPms !== pms_id) return `a smoke test on ${displayName} says nothing of a recipe for ${pms_id}`;
+  if (fix.type === "env_tune" && fix.key === "CORVANE_DRY_RUN") {
+    return "every run on screen sets this knob itself, so a smoke test would run without the fix";
   }
   return null;
 }
