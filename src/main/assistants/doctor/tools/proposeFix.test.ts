@@ -99,7 +99,7 @@ it("verifies nothing by a search that is none, another software's, or one that r
     await propose(KNOB, "medesync"),
     await propose(KNOB, "abeldent"),
     await propose(override("tracker")),
-    await propose(KNOB, "cleardent"),
+    await propose(KNOB, "softdent"),
     await propose(override("opendental"), "dentrix"),
     await propose({ ...KNOB, key: "CORVANE_DRY_RUN", value: "true" }),
   ]) {
