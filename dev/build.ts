@@ -36,23 +36,25 @@ export async function buildProgram(): Promise<void> {
 
 /** Builds all that a clinic gets into `build/` of that folder. A release names its build settings, and has no source maps. */
 export async function buildShippedPart(folder: string, release?: BuildSettings): Promise<void> {
-  const within = (path?: string) => path && join(folder, path);
   const builds: BuildOptions[] = [mainBuild(release), pageApiBuild(), ...pages().map(pageBuild)];
   await Promise.all(
-    builds.map((each) =>
-      build({ ...each, outfile: within(each.outfile), outdir: within(each.outdir), sourcemap: !release }),
-    ),
+    builds.map((each) => build({ ...each, outdir: join(folder, each.outdir ?? ""), sourcemap: !release })),
   );
   for (const page of pages())
     cpSync(join(root, `src/pages/${page}/${page}.html`), join(folder, `build/pages/${page}/index.html`));
 }
 
-/** The main process. A packaged build gets its build settings here, and believes no others. */
+/**
+ * The main process: `main.js`, and in `main/` its pieces, so that what is reached by `import()` alone isn't read at the
+ * start. A packaged build gets its build settings here, and believes no others.
+ */
 export function mainBuild(builtWith: Partial<BuildSettings> = {}): BuildOptions {
   return {
     ...common,
-    entryPoints: ["src/main/index.ts"],
-    outfile: "build/main.js",
+    entryPoints: { main: "src/main/index.ts" },
+    outdir: "build",
+    splitting: true,
+    chunkNames: "main/[name]-[hash]",
     platform: "node",
     target: "node24",
     format: "esm",

@@ -26,7 +26,7 @@ const textOf = (path: string) => extractFile(archive, join(path)).toString();
 describe("the packaged program", () => {
   test("holds every page and the release's values, and nothing of the practice or of the sources", () => {
     assert.deepEqual(namesIn(""), ["build", "node_modules", "package.json"]);
-    assert.deepEqual(namesIn("build/"), ["main.js", "pageApi", "pages"]);
+    assert.deepEqual(namesIn("build/"), ["main", "main.js", "pageApi", "pages"]);
     assert.deepEqual(namesIn("node_modules/"), ["@koromix", "koffi", "node-gyp-build", "uiohook-napi"]);
     const pages = readdirSync(new URL("../../src/pages", import.meta.url)).filter((page) => page !== "shared");
     for (const page of pages) assert.ok(packed.includes(`build/pages/${page}/index.html`), page);
@@ -39,8 +39,14 @@ describe("the packaged program", () => {
     for (const path of packed.filter((each) => /^build.*\.(c?js|css)$/.test(each)))
       assert.equal(/^\s*\/\/ (dev|test)\/.*|^\/[/*]# sourceMappingURL/m.exec(textOf(path))?.[0], undefined, path);
     assert.match(textOf("build/main.js"), /^\/\/ src\/main\/index.ts$/m);
+    const main = packed
+      .filter((path) => /^build\/main.*\.js$/.test(path))
+      .map(textOf)
+      .join("");
+    for (const [, piece] of main.matchAll(/"\.\/(?:main\/)?([\w-]+-[A-Z0-9]{8}\.js)"/g))
+      assert.ok(packed.includes(`build/main/${piece}`), piece);
     for (const name of ["productionOrigin", "watchtowerPublicKey"])
-      assert.ok(textOf("build/main.js").includes(`${name}: "${values[name]}"`), name);
+      assert.ok(main.includes(`${name}: "${values[name]}"`), name);
     assert.equal(JSON.parse(textOf("package.json")).version, project.version);
   });
 

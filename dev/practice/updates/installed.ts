@@ -74,8 +74,7 @@ async function packProgram(folder: string, version: string, builtWith: Partial<B
     name: "version",
     setup: (bundler) => bundler.onLoad({ filter: /src\/main\/base\/version\.ts$/ }, () => ({ contents })),
   };
-  const outfile = join(folder, "build/main.js");
-  await build({ ...mainBuild(builtWith), outfile, sourcemap: false, plugins: [asVersion] });
+  await build({ ...mainBuild(builtWith), outdir: join(folder, "build"), sourcemap: false, plugins: [asVersion] });
   for (const part of ["package.json", "build/pageApi", "build/pages"]) {
     cpSync(join(root, part), join(folder, part), { recursive: true });
   }

@@ -20,8 +20,8 @@ export function handleDoctorRequests(): void {
   const advisor = getAdvisor();
   setApprovalSink({ publish: (request) => tellEveryWindow(IPC.DOCTOR_ADVISOR_APPROVAL_REQUEST, request) });
   handle({
-    DOCTOR_START: () => {
-      const wizard = openIntegrationDoctor({
+    DOCTOR_START: async () => {
+      const wizard = await openIntegrationDoctor({
         onState: (state) => tellEveryWindow(IPC.DOCTOR_STATE, state),
         onEscalation: (context) => advisor.primeWithContext(context),
       });

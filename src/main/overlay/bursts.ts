@@ -1,43 +1,49 @@
-import type { OverlayState } from "../../shared/overlayState.ts";
-
 const BURST_MS = 200;
-/** More than an engine has to say when one step ends and the next begins. */
-const PAINTS_PER_BURST = 10;
 
-export interface MergedPaints {
-  paint(state: OverlayState): void;
-  /** Paints at once what is held back. */
+interface BurstRules<News> {
+  /** So many pass at once within a burst. */
+  perBurst: number;
+  /** Whether the next of its kind makes it stale. No other news waits, or is overtaken. */
+  isFleeting(news: News): boolean;
+  /** Asked before what was held back is sent. */
+  isWanted?(): boolean;
+}
+
+export interface MergedBursts<News> {
+  send(news: News): void;
+  /** Sends at once what is held back. */
   flush(): void;
 }
 
 /**
- * Painting a flood of thoughts one by one would keep the program from hearing Esc. Of the running states that come
- * faster than anybody reads, only the latest is painted, a moment later; no other state waits, or is overtaken.
+ * Sending a flood of thoughts to a page one by one would keep the program from hearing Esc. Of those that come faster
+ * than anybody reads, only the latest is sent, a moment later.
  */
-export function mergeBursts(paintNow: (state: OverlayState) => void, isWanted: () => boolean): MergedPaints {
-  let burst = { endsAtMs: 0, paints: 0 };
-  let held: OverlayState | null = null;
+export function mergeBursts<News>(sendNow: (news: News) => void, rules: BurstRules<News>): MergedBursts<News> {
+  const { perBurst, isFleeting, isWanted = () => true } = rules;
+  let burst = { endsAtMs: 0, count: 0 };
+  let held: News | null = null;
   let timer: NodeJS.Timeout | undefined;
 
-  function paint(state: OverlayState): void {
+  function send(news: News): void {
     const now = performance.now();
-    if (state.kind !== "running") flush();
-    else if (!held && now >= burst.endsAtMs) burst = { endsAtMs: now + BURST_MS, paints: 0 };
-    burst.paints = state.kind === "running" ? burst.paints + 1 : 0;
-    if (burst.paints <= PAINTS_PER_BURST) {
-      paintNow(state);
+    if (!isFleeting(news)) flush();
+    else if (!held && now >= burst.endsAtMs) burst = { endsAtMs: now + BURST_MS, count: 0 };
+    burst.count = isFleeting(news) ? burst.count + 1 : 0;
+    if (burst.count <= perBurst) {
+      sendNow(news);
       return;
     }
     if (!held) timer = setTimeout(flush, burst.endsAtMs - now);
-    held = state;
+    held = news;
   }
 
   function flush(): void {
-    const state = held;
+    const news = held;
     clearTimeout(timer);
     held = null;
-    if (state && isWanted()) paintNow(state);
+    if (news && isWanted()) sendNow(news);
   }
 
-  return { paint, flush };
+  return { send, flush };
 }

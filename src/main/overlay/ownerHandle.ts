@@ -16,6 +16,9 @@ import {
 } from "./waits/answers.ts";
 import { awaitSettleVerdict, type SettleVerdict } from "./waits/settle.ts";
 
+/** More than an engine has to say when one step ends and the next begins. */
+const PAINTS_PER_BURST = 10;
+
 /** What an owner of the overlay can do with it. Once somebody else has opened it, the owner is superseded. */
 export interface OverlayHandle {
   readonly window: BrowserWindow;
@@ -50,7 +53,11 @@ export function createOwnerHandle(shared: SharedWindow, { cursorRing }: { cursor
   let settling: Wait<SettleVerdict> | null = null;
 
   const owns = () => generation === currentOverlayGeneration();
-  const paints = mergeBursts((state) => paintState(painter, state), owns);
+  const paints = mergeBursts((state: OverlayState) => paintState(painter, state), {
+    perBurst: PAINTS_PER_BURST,
+    isFleeting: ({ kind }) => kind === "running",
+    isWanted: owns,
+  });
 
   function stay(): void {
     if (leaving) clearTimeout(leaving);
@@ -76,7 +83,7 @@ export function createOwnerHandle(shared: SharedWindow, { cursorRing }: { cursor
     isOwner: owns,
     setState(state) {
       stay();
-      paints.paint(state);
+      paints.send(state);
     },
     leave(ms) {
       if (!owns()) return false;

@@ -1,7 +1,7 @@
 import type { AskReply, AskStats, UiTurn } from "../../../shared/channels/assistants.ts";
 import { clearAskAnythingApprovals } from "../approvals/gate.ts";
 import { Chat } from "../chat/Chat.ts";
-import { Answer, type AskOptions } from "./Answer.ts";
+import type { AskOptions } from "./Answer.ts";
 import { dismissAskUserQuestion } from "./askUser.ts";
 import { forgetDetectedAdapter, resolveAdapterId } from "./chatAdapter.ts";
 
@@ -13,7 +13,7 @@ class AskAnythingAdvisor {
 
   ask(message: string, options: AskOptions = {}): Promise<AskReply> {
     return this.#chat.ask(message, async (question) => {
-      const adapterId = await resolveAdapterId();
+      const [adapterId, { Answer }] = await Promise.all([resolveAdapterId(), import("./Answer.ts")]);
       return adapterId ? new Answer(question, adapterId, options).give() : { error: NO_ADAPTER };
     });
   }

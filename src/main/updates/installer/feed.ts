@@ -1,6 +1,6 @@
 // The way to the maker's feed, for updates and repairs alike. Whatever comes from it has a limit in time and in size.
 import { createHash } from "node:crypto";
-import { createReadStream, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { text as asText } from "node:stream/consumers";
@@ -64,12 +64,6 @@ export async function downloadToFile(
     ended.abort();
     discardFiles(part);
   }
-}
-
-export async function sha512OfFile(path: string): Promise<string> {
-  const hash = createHash("sha512");
-  for await (const chunk of createReadStream(path)) hash.update(chunk);
-  return hash.digest("base64");
 }
 
 async function* bodyOf(url: string, maxBytes: number, options: HttpOptions): AsyncGenerator<Uint8Array> {

@@ -19,7 +19,6 @@ import {
   readActive,
   scrubStaleStaging,
 } from "./activeEngine.ts";
-import { assertExtractedTreeSafe, safeExtractTgz } from "./bundle.ts";
 import { atBest, type CheckPhase } from "./failures.ts";
 import { type CuaManifest, CuaManifestSchema, manifestSignatureValid, sha256Matches } from "./manifest.ts";
 import { smokeTest } from "./selfTest.ts";
@@ -122,6 +121,7 @@ function noteSeen({ version, minTarnelVersion, engineApi }: CuaManifest, compati
 
 /** Answers the folder that holds the engine's package. */
 async function unpack(bundle: Buffer, staging: string): Promise<string> {
+  const { assertExtractedTreeSafe, safeExtractTgz } = await import("./bundle.ts");
   const archive = join(staging, "bundle.tgz");
   const source = join(staging, "src");
   await writeFile(archive, bundle);

@@ -2,7 +2,7 @@ import { log, messageOf } from "../../base/log.ts";
 import { TARNEL_VERSION } from "../../base/version.ts";
 import { semverGreater } from "../../engine/version/semver.ts";
 import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
-import { sha512OfFile } from "../installer/feed.ts";
+import { sha512OfFile } from "../installer/sha512.ts";
 import type { FeedOffer } from "./feedClient.ts";
 import type { InstallLanes } from "./InstallLanes.ts";
 import { downloadBackoffMs, isCriticalUpdate, pollHoursToMs } from "./policy.ts";

@@ -10,9 +10,10 @@ import type { ProviderRuntimeOptions } from "electron-updater/out/providers/Prov
 import { discardFiles } from "../../base/folders.ts";
 import { TARNEL_VERSION } from "../../base/version.ts";
 import { desktop } from "../../platform/desktop.ts";
-import { downloadToFile, feedConfig, fetchText, parseYaml, sha512OfFile } from "../installer/feed.ts";
+import { downloadToFile, feedConfig, fetchText, parseYaml } from "../installer/feed.ts";
 import { appUpdatePath } from "../installer/folder.ts";
 import { channelFileUrl, type FeedRelease, parseLatestYml } from "../installer/release.ts";
+import { sha512OfFile } from "../installer/sha512.ts";
 import { signatureVerdict } from "../installer/signature.ts";
 
 /** A clinic's line may be slow. A download that stands still fails much sooner. */

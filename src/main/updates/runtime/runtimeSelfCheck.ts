@@ -5,13 +5,6 @@ import { doneWithin, pause } from "../../base/timing.ts";
 import { TARNEL_VERSION } from "../../base/version.ts";
 import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
 import { declinedAtOnce, type RepairRequest, type RepairStartResult } from "../repair/outcome.ts";
-import {
-  cleanupRepairDownloads,
-  recordRemoteCommand,
-  remoteCommandSeen,
-  settleRepairAfterLaunchProbe,
-  startRuntimeRepair,
-} from "../repair/runtimeRepairHost.ts";
 import { probeRuntime } from "./probe.ts";
 import { importErrorNamesEnginePackage, judgePair, type ProbeVerdict } from "./probeVerdict.ts";
 
@@ -20,6 +13,8 @@ const SELF_CHECK_RETRY_DELAY_MS = 60_000;
 const SELF_CHECK_FAIL_RETRY_DELAY_MS = 15_000;
 const INCIDENT_FLUSH_MS = 5000;
 const IMPORT_CONFIRM_MAX_WAIT_MS = 5 * 60_000;
+
+const repairs = () => import("../repair/runtimeRepairHost.ts");
 
 const health = Promise.withResolvers<boolean>();
 let launchVerdict: ProbeVerdict | null = null;
@@ -46,6 +41,7 @@ export function noteEngineImportError(stderrTail: string): void {
 
 export async function requestRemoteRepair(command: Omit<RepairRequest, "trigger">): Promise<RepairStartResult> {
   const { force, commandId } = command;
+  const { recordRemoteCommand, remoteCommandSeen, startRuntimeRepair } = await repairs();
   if (app.isPackaged && commandId && remoteCommandSeen(commandId)) {
     say(`remote repair declined: command ${commandId} already ran`);
     return declinedAtOnce(TARNEL_VERSION, "command_replayed");
@@ -65,6 +61,7 @@ async function runRuntimeSelfCheck(): Promise<void> {
   const first = await probeRuntime();
   const second = first === "ok" ? first : await probeAgain(first);
   const judged = judgePair(first, second);
+  const { cleanupRepairDownloads, settleRepairAfterLaunchProbe } = await repairs();
   launchVerdict = judged;
   health.resolve(judged === "ok");
   settleRepairAfterLaunchProbe(judged);
@@ -100,6 +97,7 @@ async function probeAgain(first: ProbeVerdict): Promise<ProbeVerdict> {
 }
 
 async function repair(trigger: RepairRequest["trigger"]): Promise<void> {
+  const { startRuntimeRepair } = await repairs();
   say(`repair: ${(await startRuntimeRepair({ trigger })).summary}`);
 }
 

@@ -1,8 +1,6 @@
 import type { AskReply, AskStats, UiTurn } from "../../../../shared/channels/assistants.ts";
 import { Chat } from "../../chat/Chat.ts";
 import type { FailureContext } from "../wizard/IntegrationOrchestrator.ts";
-import { Investigation } from "./Investigation.ts";
-import { buildSystemPrompt } from "./systemPrompt.ts";
 
 /** The technician's assistant: one conversation, about the wizard's last failure. */
 class AIAdvisor {
@@ -16,8 +14,10 @@ class AIAdvisor {
   }
 
   ask(message: string): Promise<AskReply> {
-    const systemPrompt = () => buildSystemPrompt(this.#context);
-    return this.#chat.ask(message, (question) => new Investigation(question, systemPrompt).answer());
+    return this.#chat.ask(message, async (question) => {
+      const { Investigation } = await import("./Investigation.ts");
+      return new Investigation(question, () => this.#context).answer();
+    });
   }
 
   /** The failure stays. */

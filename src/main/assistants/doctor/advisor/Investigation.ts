@@ -12,7 +12,8 @@ import {
 import { peek } from "../../text.ts";
 import { TOOL_DEFINITIONS } from "../tools/definitions.ts";
 import { runTool } from "../tools/runTool.ts";
-import { BUDGET_SPENT } from "./systemPrompt.ts";
+import type { FailureContext } from "../wizard/IntegrationOrchestrator.ts";
+import { BUDGET_SPENT, buildSystemPrompt } from "./systemPrompt.ts";
 
 const MAX_TOOL_ROUNDS = 12;
 const MAX_OUTPUT_TOKENS = 6000;
@@ -30,9 +31,9 @@ export class Investigation {
   /** The tools that have changed something. */
   readonly #applied = new Set<string>();
 
-  constructor(question: Question, systemPrompt: () => string) {
+  constructor(question: Question, failure: () => FailureContext | null) {
     this.#question = question;
-    this.#systemPrompt = systemPrompt;
+    this.#systemPrompt = () => buildSystemPrompt(failure());
   }
 
   async answer(): Promise<AskReply> {

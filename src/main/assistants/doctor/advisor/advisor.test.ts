@@ -86,7 +86,7 @@ it("takes a failed question back, unless a knob is turned", async () => {
 });
 
 it("goes on under its own retry that fails again, and is told the new failure", async () => {
-  openIntegrationDoctor({ onState() {}, onEscalation: (context) => advisor.primeWithContext(context) });
+  await openIntegrationDoctor({ onState() {}, onEscalation: (context) => advisor.primeWithContext(context) });
   const retry = (phase: string) => call("retry_doctor_step", { phase, reason: "Once more" });
   expect(await ask(retry("detection"), retry("smoke_test"), { says: "Open it" })).toMatchObject({ reply: "Open it" });
   expect(model.toolResults()).toMatchObject([

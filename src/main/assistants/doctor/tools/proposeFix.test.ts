@@ -26,10 +26,10 @@ const KNOB = { type: "env_tune", key, value: "2.0" };
 const override = (pms_id: string) => ({ type: "profile_override", pms_id, patch: { perception_mode: "vlm-only" } });
 let chat: AbortController;
 
-beforeEach(() => {
+beforeEach(async () => {
   makeEngineHome(home());
   chat = new AbortController();
-  openIntegrationDoctor({ onState() {}, onEscalation() {} });
+  await openIntegrationDoctor({ onState() {}, onEscalation() {} });
   vi.spyOn(openDental, "searchPatients").mockResolvedValue([]);
   vi.mocked(enqueueFleetEvent).mockClear();
   setApprovalSink({ publish: ({ id }) => approveTool(id, true) });
@@ -94,7 +94,7 @@ it("verifies nothing by a search that is none, another software's, or one that r
     detail: expect.stringContaining("no adapter to verify against"),
   });
   vi.spyOn(openDental, "detect").mockResolvedValue(true);
-  await openIntegrationDoctor({ onState() {}, onEscalation() {} }).dispatch({ kind: "start" });
+  await (await openIntegrationDoctor({ onState() {}, onEscalation() {} })).dispatch({ kind: "start" });
   for (const answer of [
     await propose(KNOB, "medesync"),
     await propose(KNOB, "abeldent"),

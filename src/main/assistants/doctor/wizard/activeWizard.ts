@@ -1,11 +1,12 @@
 // The one wizard that pages and the advisor talk to.
 import type { AdapterTarget, DoctorAction, DoctorState } from "../../../../shared/channels/assistants.ts";
-import { IntegrationOrchestrator, type WizardListeners } from "./IntegrationOrchestrator.ts";
+import type { IntegrationOrchestrator, WizardListeners } from "./IntegrationOrchestrator.ts";
 
 let active: IntegrationOrchestrator | null = null;
 
 /** Cancels the one before it. */
-export function openIntegrationDoctor(listeners: WizardListeners): IntegrationOrchestrator {
+export async function openIntegrationDoctor(listeners: WizardListeners): Promise<IntegrationOrchestrator> {
+  const { IntegrationOrchestrator } = await import("./IntegrationOrchestrator.ts");
   void active?.dispatch({ kind: "cancel" });
   active = new IntegrationOrchestrator(listeners);
   return active;

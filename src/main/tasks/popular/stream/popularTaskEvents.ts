@@ -2,6 +2,7 @@
 import { IPC } from "../../../../shared/channels/index.ts";
 import type { PopularTaskDelta } from "../../../../shared/popularTasks.ts";
 import { log } from "../../../base/log.ts";
+import { type MergedBursts, mergeBursts } from "../../../overlay/bursts.ts";
 import { presses } from "../../../overlay/waits/presses.ts";
 
 /** A page, or whoever passes deltas on to one. */
@@ -10,7 +11,13 @@ export interface DeltaSender {
   send(channel: string, delta: PopularTaskDelta): void;
 }
 
-const runs = new Map<string, { sender: DeltaSender; questionPending: boolean }>();
+/** A page may keep every thought, so only a flood loses some. */
+const THOUGHTS_PER_BURST = 50;
+
+const runs = new Map<
+  string,
+  { sender: DeltaSender; deltas: MergedBursts<PopularTaskDelta>; questionPending: boolean }
+>();
 
 /** False when another has this id. The run must then go without it, or its deltas would reach that other. */
 export function registerPopularTaskRun(runId: string, sender: DeltaSender): boolean {
@@ -18,11 +25,16 @@ export function registerPopularTaskRun(runId: string, sender: DeltaSender): bool
     log("popularTaskEvents", `refusing to overwrite in-flight runId ${runId}`);
     return false;
   }
-  runs.set(runId, { sender, questionPending: false });
+  const deltas = mergeBursts((delta: PopularTaskDelta) => sendDelta(sender, delta), {
+    perBurst: THOUGHTS_PER_BURST,
+    isFleeting: ({ kind }) => kind === "thought",
+  });
+  runs.set(runId, { sender, deltas, questionPending: false });
   return true;
 }
 
 export function unregisterPopularTaskRun(runId: string): void {
+  runs.get(runId)?.deltas.flush();
   runs.delete(runId);
 }
 
@@ -48,7 +60,7 @@ export function emitPopularTaskDelta(delta: PopularTaskDelta): void {
   const run = runs.get(delta.runId);
   if (!run) return;
   if (delta.kind === "question" || delta.kind === "question_resolved") run.questionPending = delta.kind === "question";
-  sendDelta(run.sender, delta);
+  run.deltas.send(delta);
 }
 
 export function sendDelta(sender: DeltaSender, delta: PopularTaskDelta): void {
