@@ -2,6 +2,7 @@ import type { AdapterDescriptor, PMSAdapter } from "../../shared/adapter.ts";
 import { IPC } from "../../shared/channels/index.ts";
 import { broadcast } from "../webApp/broadcast.ts";
 import { ClipboardAdapter } from "./ClipboardAdapter.ts";
+import { UNIVERSAL_PMS_DESCRIPTORS } from "./catalogue/descriptors.ts";
 import { MedesyncCUAAdapter } from "./catalogue/MedesyncCUAAdapter.ts";
 import { resolveUniversalAdapterIds } from "./catalogue/selection.ts";
 import { UniversalCUAAdapter } from "./catalogue/UniversalCUAAdapter.ts";
@@ -13,8 +14,7 @@ const PMS_ID_TO_ADAPTER = new Map([
   ["opendental", "open-dental-cua"],
   ["dentrix", "dentrix-cua"],
   ["eaglesoft", "eaglesoft"],
-  ["abeldent", "abeldent"],
-  ["medesync", "medesync-cua"],
+  ...Object.values(UNIVERSAL_PMS_DESCRIPTORS).map(({ pmsId, adapterId }) => [pmsId, adapterId] as const),
 ]);
 
 /** Every practice software that the program can reach, by adapter id and in the order they were registered. */

@@ -1,10 +1,12 @@
 // The catalogue: every practice software that is served by description alone. A further one is a further row.
 import type { PopularTaskId } from "../../../shared/popularTasks.ts";
 import type { SyncFacet, SyncManifest, SyncRung } from "../../../shared/syncManifest.ts";
+import type { AdapterId } from "../../../shared/writes.ts";
 import { WEB_PMS_HOSTS } from "../webHosts.ts";
 
 export interface UniversalPmsDescriptor {
-  adapterId: string;
+  /** Pages can only name the ids of `adapterIdSchema`: a new row's goes there too. */
+  adapterId: AdapterId;
   /** The engine's name for it, and its folder in the skill library. */
   pmsId: string;
   displayName: string;

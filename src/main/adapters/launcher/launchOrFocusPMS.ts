@@ -19,7 +19,10 @@ export interface PmsLaunchResult {
 /** By display name, from the start until its card has closed. */
 const launchInProgress = new Set<string>();
 
-/** Answers as soon as the program has started: the overlay goes on to wait for its window. Never rejects. */
+/**
+ * Takes the overlay and the foreground, so call it `inTurn`. Answers as soon as the program has started: the overlay
+ * goes on to wait for its window. Never rejects.
+ */
 export async function launchOrFocusPMS(request: { adapterId: string; pmsHint?: string }): Promise<PmsLaunchResult> {
   if (!nativeWindowAvailable()) {
     const detail = "Launching the practice software only works on the Windows workstation.";

@@ -10,6 +10,7 @@ import { liveOverlayWindow, overlayOwnerKind } from "../../overlay/current.ts";
 import { openAutomationOverlay } from "../../overlay/openAutomationOverlay.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { emptyDesktop } from "../../platform/emptyDesktop.ts";
+import { OpenDentalCUAAdapter } from "../screen/ScreenAdapter.ts";
 import { launchOrFocusPMS } from "./launchOrFocusPMS.ts";
 import { resolveSpec } from "./launchSpecs.ts";
 
@@ -112,4 +113,13 @@ it("closes its card on Cancel, while the program goes on starting", async () => 
   await until(() => liveOverlayWindow() === null);
   await vi.advanceTimersByTimeAsync(10_000);
   expect([practice.software()["Open Dental"], inFront()]).toEqual([true, undefined]);
+});
+
+it("gives up the open times that it was started for on Cancel", async () => {
+  vi.stubEnv("CORVANE_OPENDENTAL_EXE", installProgram(practice, folder, "Starter.exe"));
+  const read = new OpenDentalCUAAdapter().readAvailability({}).catch(String);
+  await until(liveOverlayWindow);
+  await press("overlay", "Cancel");
+  expect(await read).toContain("stopped before it began");
+  await until(() => liveOverlayWindow() === null);
 });

@@ -66,13 +66,16 @@ it("reverts, reinstates and arms a check, which only a rule on trial gets", asyn
   expect(runAdjustmentCheck(rule("Odd", "write_note", "trial", "constructor"))).toMatchObject({ reason: "no_adapter" });
 });
 
-it.each(["opendental", "dentrix", "eaglesoft", "medesync"])("a check in %s carries its trial", async (pmsId) => {
-  const run = vi.mocked(runPopularTaskWithOverlay).mockReset().mockRejectedValue(new Error("no screen"));
-  const trialPrefId = rule("Mine", "find_overdue", "trial", pmsId);
-  expect(runAdjustmentCheck(trialPrefId, { humanAtInvoke: true })).not.toHaveProperty("armed");
-  await vi.waitUntil(() => run.mock.lastCall, { timeout: 20_000 });
-  expect(run.mock.lastCall?.[0]).toMatchObject({ pmsId, trialPrefId, humanAtInvoke: true, params: { months: "6" } });
-});
+it.each(["opendental", "dentrix", "eaglesoft", "medesync", "tracker"])(
+  "a check in %s carries its trial",
+  async (pmsId) => {
+    const run = vi.mocked(runPopularTaskWithOverlay).mockReset().mockRejectedValue(new Error("no screen"));
+    const trialPrefId = rule("Mine", "find_overdue", "trial", pmsId);
+    expect(runAdjustmentCheck(trialPrefId, { humanAtInvoke: true })).not.toHaveProperty("armed");
+    await vi.waitUntil(() => run.mock.lastCall, { timeout: 20_000 });
+    expect(run.mock.lastCall?.[0]).toMatchObject({ pmsId, trialPrefId, humanAtInvoke: true, params: { months: "6" } });
+  },
+);
 
 it("puts checked corrections back on trial for another engine, but none that was switched off", async () => {
   const [inUse, off] = [approved("In use"), approved("Off")];

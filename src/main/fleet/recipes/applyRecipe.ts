@@ -10,6 +10,9 @@ import { validateRecipe } from "./recipe.ts";
 /** A test that failed with such words says nothing of the fix. */
 const MACHINERY_TROUBLE = /spawn|ENOENT|EPIPE|ECONN|timed?\s*out|python|corvane-cua|failed to run|not installed/i;
 
+/** A further practice software is not opened to other clinics' fixes just by being served. */
+const TAKES_RECIPES = ["opendental", "dentrix", "eaglesoft", "abeldent", "medesync"];
+
 /** Never rejects. What the recipe says of its own trust counts for nothing. */
 export async function applyRecipe(recipeJson: string): Promise<ApplyRecipeResult> {
   const input = parseJson(recipeJson);
@@ -20,14 +23,14 @@ export async function applyRecipe(recipeJson: string): Promise<ApplyRecipeResult
   if (!quirk_signature.startsWith(`${pms_id}::${failure_code}`)) {
     return refused("quirk_signature does not match pms_id::failure_code");
   }
-  if (!adapterRegistry.resolveAdapterIdForPms(pms_id)) return noAdapter(pms_id);
+  if (!adapterForRecipes(pms_id)) return noAdapter(pms_id);
   if (fix.type === "skill_ref") {
     return refused(
       "skill_ref recipe references a fleet skill by signature — pull + install it via the skill-share path, not applyRecipe",
     );
   }
   const changedPms = fix.type === "profile_override" ? fix.pms_id : pms_id;
-  const adapterId = adapterRegistry.resolveAdapterIdForPms(changedPms);
+  const adapterId = adapterForRecipes(changedPms);
   if (!adapterId) return noAdapter(changedPms);
   if (fix.type === "profile_override" && pms_version !== null) {
     return refused(
@@ -61,6 +64,10 @@ async function tryFix(fix: SettableFix, adapterId: string, recipePmsId: string):
   const why = test.detail || test.headline || "no data";
   const failure = `${note}; re-verify ${MACHINERY_TROUBLE.test(why) ? "could not run" : "failed"} (${why})`;
   return back.ok ? notInForce(`${failure} — reverted`) : inForce(`${failure} — could not be reverted (${back.detail})`);
+}
+
+function adapterForRecipes(pmsId: string): string | null {
+  return TAKES_RECIPES.includes(pmsId) ? adapterRegistry.resolveAdapterIdForPms(pmsId) : null;
 }
 
 function noAdapter(pmsId: string): ApplyRecipeResult {

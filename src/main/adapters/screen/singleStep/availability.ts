@@ -2,8 +2,10 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { AvailabilityOptions } from "../../../../shared/adapter.ts";
 import { isJsonObject, textOr } from "../../../../shared/json.ts";
 import type { AvailabilityResult, AvailabilitySlot } from "../../../../shared/schedule.ts";
+import { StoppedBeforeStartError } from "../../../engine/gates/MouseTurn.ts";
 import { type PmsAvailability, probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { parseLastJsonObject } from "../../../engine/output/result.ts";
+import { enterRun, leaveRun } from "../../../engine/process/children.ts";
 import { runCUACommand } from "../../../engine/run/command.ts";
 import { focusArgs } from "../../../engine/workflows.ts";
 import { inTurn, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
@@ -63,15 +65,29 @@ async function findOrStart(pms: ScreenPms): Promise<PmsAvailability> {
   const probe = () => probePMSAvailability(pms.exeNameWithoutExt, pms.mockTitlePattern);
   const found = probe();
   if (found !== "none") return found;
-  // The start takes the overlay and the foreground, which a run in another practice software may have.
   const { status } = await inTurn(() => launchOrFocusPMS({ adapterId: pms.descriptor.id }));
-  if (status !== "launched" && status !== "focused") return "none";
-  for (let waited = 0; waited < START_WAIT_MS; waited += START_PROBE_MS) {
-    await sleep(START_PROBE_MS);
-    const started = probe();
-    if (started !== "none") return sleep(START_SETTLE_MS).then(() => started);
+  return status === "launched" || status === "focused" ? waitForStart(probe) : "none";
+}
+
+/** Counts as a run meanwhile: whoever cancels the start's card doesn't want the mouse taken a moment later. */
+async function waitForStart(probe: () => PmsAvailability): Promise<PmsAvailability> {
+  const standIn = enterRun();
+  const wait = async (ms: number) => {
+    await Promise.race([sleep(ms), standIn.whenCancelled]);
+    if (standIn.cancelled) throw new StoppedBeforeStartError();
+  };
+  try {
+    for (let waited = 0; waited < START_WAIT_MS; waited += START_PROBE_MS) {
+      await wait(START_PROBE_MS);
+      const started = probe();
+      if (started === "none") continue;
+      await wait(START_SETTLE_MS);
+      return started;
+    }
+    return "none";
+  } finally {
+    leaveRun(standIn);
   }
-  return "none";
 }
 
 /** Which days are read, for the person and for the engine. */

@@ -90,7 +90,7 @@ it("changes nothing when declined, or for a skill", async () => {
 });
 
 it("verifies nothing by a search that is none, another software's, or one that runs without the fix", async () => {
-  expect(await propose(KNOB, "cleardent")).toMatchObject({
+  expect(await propose(KNOB, "softdent")).toMatchObject({
     detail: expect.stringContaining("no adapter to verify against"),
   });
   vi.spyOn(openDental, "detect").mockResolvedValue(true);
@@ -98,14 +98,15 @@ it("verifies nothing by a search that is none, another software's, or one that r
   for (const answer of [
     await propose(KNOB, "medesync"),
     await propose(KNOB, "abeldent"),
-    await propose(override("tracker")),
+    await propose(KNOB, "tracker"),
+    await propose(override("softdent")),
     await propose(KNOB, "softdent"),
     await propose(override("opendental"), "dentrix"),
     await propose({ ...KNOB, key: "CORVANE_DRY_RUN", value: "true" }),
   ]) {
     expect.soft(answer).toMatchObject({ applied: true, verified: false, status: "unverified" });
   }
-  expect([getRuntimeEnvOverrides(), readOverrides(home())]).toMatchObject([{ [key]: "2.0" }, { tracker: {} }]);
+  expect([getRuntimeEnvOverrides(), readOverrides(home())]).toMatchObject([{ [key]: "2.0" }, { softdent: {} }]);
   expect([await storedCount(), outcomes().includes("fix_verified")]).toEqual([0, false]);
 });
 
