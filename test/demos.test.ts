@@ -1,5 +1,5 @@
 // A person shows a job. The microphone plays a voice, and the practice's speech service hears it.
-import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, globSync, mkdirSync, readFileSync, rmdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
@@ -10,6 +10,7 @@ import { playIntoMicrophone } from "../dev/practice/sound/microphone.ts";
 import { inRoom, speech } from "../dev/practice/sound/sounds.ts";
 import { SENTENCES } from "../dev/practice/webApp/routes/SpeechService.ts";
 import type { DemoStartRequest, DemoStateEvent } from "../src/shared/channels/learning.ts";
+import { watchFor } from "./onScreen.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { crash, openArea, type Program, startProgram } from "./program.ts";
 
@@ -20,6 +21,7 @@ const SYNC: DemoStartRequest = {
 };
 const SILENT = [expect.stringMatching(/^No narration was recorded/)];
 const CANCELLED = { ok: false, error: "recording cancelled" };
+const SWITCHED_OFF = { error: "recording stopped: shadow-learning consent missing or inactive" };
 
 let program: Program;
 let page: Page;
@@ -36,6 +38,7 @@ const start = (request = LETTERS) => page.evaluate((demo) => window.corvaneTarne
 const stop = (decision: "finish" | "save" | "discard", id = demoId) =>
   page.evaluate((request) => window.corvaneTarnel.demoStop(request), { demoId: id, decision });
 const cancel = () => page.evaluate(() => window.corvaneTarnel.cancelAutomation());
+const switchOff = () => page.evaluate(() => window.corvaneTarnel.saveSettings({ teach: { enabled: false } }));
 const states = () => page.evaluate<DemoStateEvent[]>("states");
 const ending = () => program.until("the end", async () => (await states()).find(({ saved, error }) => saved ?? error));
 
@@ -61,14 +64,11 @@ async function overlaySays(words: string): Promise<Page> {
   return overlay;
 }
 
-/** The pane of a success stays for a moment only, so the page itself keeps watch for its words. */
 async function finishOnOverlay(words: string, meanwhile?: (overlay: Page) => Promise<void>): Promise<Page> {
   const overlay = await overlaySays("Listening & watching");
-  await overlay.evaluate(`new MutationObserver(() => console.info(document.body.innerText))
-    .observe(document.body, { subtree: true, childList: true, attributes: true })`);
-  const said = overlay.waitForEvent("console", { predicate: (line) => line.text().includes(words), timeout: 45_000 });
+  const { shown } = await watchFor(overlay, words, 45_000);
   const pressed = overlay.getByRole("button", { name: "Finish teaching" }).click();
-  await Promise.all([said, pressed.then(() => meanwhile?.(overlay))]);
+  await Promise.all([shown, pressed.then(() => meanwhile?.(overlay))]);
   return overlay;
 }
 
@@ -189,11 +189,32 @@ describe("one demo after the other", () => {
     expect(skillOf("read_record")).not.toBeNull();
   });
 
-  test("switching teaching off ends a demo, and refuses the next", async () => {
+  test("switching teaching off ends a demo whose recorder can't be told, and refuses the next", async () => {
     await recording(LETTERS, { heard: false });
-    await page.evaluate(() => window.corvaneTarnel.saveSettings({ teach: { enabled: false } }));
-    expect((await ending()).error).toBe("recording stopped: shadow-learning consent missing or inactive");
+    mkdirSync(inEngine("teach-consent.json.tmp"));
+    await switchOff();
+    rmdirSync(inEngine("teach-consent.json.tmp"));
+    await program.said(/mirror write failed/);
+    expect(await ending()).toMatchObject(SWITCHED_OFF);
     expect(await start()).toMatchObject({ ok: false, consentRequired: true });
+  });
+
+  test("switching teaching off ends a demo that is still starting", async () => {
+    engineWill({ holdsAt: "demo start" });
+    const started = start();
+    await program.until("the recorder", async () => recorders().length === 1);
+    await switchOff();
+    expect(await started).toMatchObject({ ok: false, consentRequired: true });
+  });
+
+  test("switching teaching off while the engine stops sends no audio", async () => {
+    await recording();
+    engineWill({ holdsAt: "demo stop" });
+    const finished = stop("finish");
+    await overlaySays("Processing your demonstration");
+    await switchOff();
+    letGo(inEngine());
+    expect([await finished, service().recordings]).toMatchObject([SWITCHED_OFF, []]);
   });
 
   test.for([
@@ -303,6 +324,28 @@ describe("with a program of its own", () => {
     await program.until("every process to end", async () => program.leftRunning().length === 0);
     expect(voicesOnDisk()).toEqual([]);
     expect(program.output).not.toContain("local-key");
+  });
+
+  test("a quit while the microphone opens starts nothing more", async () => {
+    await launch();
+    engineWill({ holdsAt: "demo list" });
+    start().catch(() => {});
+    await program.until("the narration window", narrating);
+    expect(await program.quit()).toBe(0);
+    expect(program.leftRunning().join()).not.toContain("demo list");
+  });
+
+  test("the room listener goes on listening through a demo, and each has the microphone to its own end", async () => {
+    await launch({ settings: { teach: { enabled: true } } });
+    const hidden = async () => (await program.desk()).backstage.map(({ name }) => name);
+    await program.said(/microphone open/, 30_000);
+    await recording();
+    expect(await stop("finish")).toMatchObject({ ok: true, saved: { intents: SENTENCES } });
+    expect(await hidden()).toEqual(["roomListener"]);
+
+    await recording(LETTERS, { heard: false });
+    await page.evaluate(() => window.corvaneTarnel.saveSettings({ roomListener: { enabled: false } }));
+    expect(await hidden()).toEqual(["narration"]);
   });
 
   test("the voice that a killed program left is deleted at the next start", async () => {

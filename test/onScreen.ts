@@ -22,8 +22,8 @@ export async function actUntil(
 }
 
 /** For words that stay a moment only: the page itself keeps watch, from now on. `shown` comes once they have been seen. */
-export async function watchFor(page: Page, words: string): Promise<{ shown: Promise<unknown> }> {
-  const shown = page.waitForEvent("console", (message) => message.text().includes(words));
+export async function watchFor(page: Page, words: string, timeout?: number): Promise<{ shown: Promise<unknown> }> {
+  const shown = page.waitForEvent("console", { predicate: (message) => message.text().includes(words), timeout });
   await page.evaluate(() => {
     // biome-ignore lint/performance/useDomNodeTextContent: only what is shown counts
     const watch = new MutationObserver(() => console.info(document.body.innerText));

@@ -2,6 +2,7 @@ import { buildSettings } from "../base/buildSettings.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { TARNEL_VERSION } from "../base/version.ts";
 import { interruptRepairCommit } from "../engine/gates/repairCommit.ts";
+import { stopDemoIfSwitchedOff } from "../learning/demo/demoManager.ts";
 import { stopShadowIfSwitchedOff } from "../learning/shadow/consent.ts";
 import { syncTeachConsentWithSettings } from "../learning/teachConsent.ts";
 import { reapplyCursorRing } from "../overlay/pointer/agentPointer.ts";
@@ -30,6 +31,7 @@ export function handleProgramRequests(): void {
       syncMicGuardWithSettings();
       alignLoginItem();
       syncTeachConsentWithSettings();
+      stopDemoIfSwitchedOff();
       void stopShadowIfSwitchedOff();
       applyCaptureShield();
       syncRoomListenerWithSettings();

@@ -5,6 +5,9 @@ import { LineReader } from "../engine/output/LineReader.ts";
 
 export type Fields = Record<string, unknown>;
 
+/** How either recorder ends when the engine's own record shows no consent. */
+export const EXIT_NO_CONSENT = 2;
+
 /** Hands over each line of a recorder's output that holds a JSON object. Answers how to read a last, unended one. */
 export function readJsonLines(child: ChildProcess, take: (line: Fields) => void): () => void {
   const read = (text: string) => {

@@ -1,5 +1,5 @@
 import type { RoomListenerStatus } from "../../shared/channels/room.ts";
-import { getSettings } from "../base/settings.ts";
+import { getSettings, settingsAreReadable } from "../base/settings.ts";
 import { every } from "../base/timing.ts";
 import { Capture } from "./capture/Capture.ts";
 import { ACCESS_DENIED_DETAIL } from "./capture/messages.ts";
@@ -42,8 +42,12 @@ export interface RoomListenerDiagnostics {
   lastEvidence: string | null;
 }
 
+let switchedOn = true;
+
+/** Settings that can't be read give the default, "on". That must not open a microphone which a person has shut. */
 export function isRoomListenerEnabled(): boolean {
-  return getSettings().roomListener?.enabled !== false;
+  switchedOn = getSettings().roomListener?.enabled ?? (switchedOn || settingsAreReadable());
+  return switchedOn;
 }
 
 /** Once a second: asks whether anything forbids listening, opens or closes the microphone, and consults the detector. */

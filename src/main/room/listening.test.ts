@@ -1,11 +1,13 @@
 // The listener's whole day on a virtual clock. The hidden window, the card and the page are played here; all between
 // them is real, but for the detector's ear, which reports what the test says is heard.
 import { EventEmitter } from "node:events";
+import { writeFileSync } from "node:fs";
 import { type BrowserWindow, Notification } from "electron";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { PracticeDesktop } from "../../../dev/practice/desktop/PracticeDesktop.ts";
 import { freshHome } from "../../../test/freshHome.ts";
 import { adapterRegistry } from "../adapters/registry.ts";
+import { userDataPath } from "../base/folders.ts";
 import { saveSettings } from "../base/settings.ts";
 import type { RoomPromptRequest } from "../overlay/cards/roomPrompt.ts";
 import { useDesktop } from "../platform/desktop.ts";
@@ -285,6 +287,13 @@ describe("the microphone", () => {
     expect([world.ear, status()]).toEqual([null, "off"]);
     await pass(600);
     expect(world.ear).toBeNull();
+  });
+
+  test("stays shut when the settings that switched it off can no longer be read", async () => {
+    switchTo(false);
+    writeFileSync(userDataPath("settings.json"), '{ "roomList');
+    await pass(10);
+    expect([world.ear, status()]).toEqual([null, "off"]);
   });
 
   test("is tried again ever more seldom while it fails, until it has worked for a minute", async () => {

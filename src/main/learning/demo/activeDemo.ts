@@ -11,7 +11,11 @@ import type { DemoSessionDescriptor } from "./sessionFolder.ts";
 
 export const OPERATION_IN_FLIGHT = "another teach-mode operation is in flight";
 export const RECORDING_CANCELLED = "recording cancelled";
+export const CONSENT_GONE = "recording stopped: shadow-learning consent missing or inactive";
 const ERROR_MAX_CHARS = 300;
+
+/** Breaks an operation off without a word to anybody: the program, or its engine, is going away. */
+export const SHUT_DOWN = new Error(RECORDING_CANCELLED);
 
 export interface ActiveDemo extends DemoSessionDescriptor {
   pmsSlug: string;
@@ -30,23 +34,22 @@ export interface ActiveDemo extends DemoSessionDescriptor {
   feed: DemoFeed;
   overlay: OverlayHandle | null;
   finishWaitDispose?: () => void;
-  /** Breaks off the finish that is under way. */
-  finishing?: AbortController;
 }
 
 export const demos = {
   active: null as ActiveDemo | null,
-  opPending: false,
+  /** The start, finish or discard that is under way, by what breaks it off. */
+  opPending: null as AbortController | null,
   lastCompleted: null as { demoId: string; saved: DemoCompileSummary } | null,
 };
 
 /** While it runs, every other start, finish, save or discard is refused. */
-export async function asOperation<T>(work: () => Promise<T>): Promise<T> {
-  demos.opPending = true;
+export async function asOperation<T>(work: (operation: AbortController) => Promise<T>): Promise<T> {
+  demos.opPending = new AbortController();
   try {
-    return await work();
+    return await work(demos.opPending);
   } finally {
-    demos.opPending = false;
+    demos.opPending = null;
   }
 }
 

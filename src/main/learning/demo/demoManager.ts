@@ -1,10 +1,12 @@
 // Teach demos: a person shows a job on screen and talks it through, and the engine learns it. `start.ts` begins one.
 import type { DemoStatus, DemoStopRequest, DemoStopResult } from "../../../shared/channels/learning.ts";
+import { getSettings } from "../../base/settings.ts";
+import { teachDemoConsented } from "../../watchtower/consentGates.ts";
 import { syncTeachConsentWithSettings } from "../teachConsent.ts";
-import { demos, OPERATION_IN_FLIGHT } from "./activeDemo.ts";
-import { discardDemo, dropRecording } from "./endings.ts";
+import { CONSENT_GONE, demos, OPERATION_IN_FLIGHT, SHUT_DOWN } from "./activeDemo.ts";
+import { discardDemo, dropRecording, failActive } from "./endings.ts";
 import { gatedDemoSweep } from "./engineCommands.ts";
-import { finishRecording, SHUT_DOWN } from "./finish.ts";
+import { finishRecording } from "./finish.ts";
 import { purgeOrphanedAudio } from "./sessionFolder.ts";
 
 const STARTUP_SWEEP_TIMEOUT_MS = 60_000;
@@ -16,9 +18,15 @@ export function initDemoManager(): void {
 
 /** For a program that quits, or an engine that is replaced. Nobody is told, and the demo stays where it was. */
 export function shutdownDemoManager(): void {
-  if (!demos.active) return;
-  demos.active.finishing?.abort(SHUT_DOWN);
-  dropRecording(demos.active);
+  demos.opPending?.abort(SHUT_DOWN);
+  if (demos.active) dropRecording(demos.active);
+}
+
+/** After the settings were saved. The microphone is ours, so it doesn't wait for the engine to notice. */
+export function stopDemoIfSwitchedOff(): void {
+  if (teachDemoConsented(getSettings())) return;
+  if (demos.opPending) demos.opPending.abort(new Error(CONSENT_GONE));
+  else if (demos.active) failActive(demos.active, CONSENT_GONE);
 }
 
 export async function stopDemo({ demoId, decision }: DemoStopRequest): Promise<DemoStopResult> {
@@ -31,7 +39,7 @@ export async function stopDemo({ demoId, decision }: DemoStopRequest): Promise<D
 
 /** From the wish to record one until it is learned or dropped. */
 export function isDemoUnderWay(): boolean {
-  return demos.active !== null || demos.opPending;
+  return demos.active !== null || demos.opPending !== null;
 }
 
 export function getDemoStatus(): DemoStatus {

@@ -1,6 +1,6 @@
 // The engine's "demo" commands. They run beside the person's work: nobody shields them, and the recorders go on.
 import type { ChildProcess } from "node:child_process";
-import { setTimeout as sleep } from "node:timers/promises";
+import { pause } from "../../base/timing.ts";
 import { CUAUnavailableError } from "../../engine/errors.ts";
 import { envForRecorder } from "../../engine/gates/agentActivity.ts";
 import { backgroundCuaGate, runtimeHealthyForBackground } from "../../engine/gates/backgroundGate.ts";
@@ -95,7 +95,7 @@ export async function gatedDemoSweep(pmsId: string, timeoutMs: number): Promise<
       );
     }
     if (slot.reason === "cooldown") return;
-    await sleep(Math.min(slot.retryInMs + 250, 60_000), null, { ref: false });
+    await pause(Math.min(slot.retryInMs + 250, 60_000));
   }
 }
 

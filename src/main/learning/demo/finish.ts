@@ -15,6 +15,7 @@ import {
   emitState,
   OPERATION_IN_FLIGHT,
   RECORDING_CANCELLED,
+  SHUT_DOWN,
   stopFollowing,
 } from "./activeDemo.ts";
 import { failActive } from "./endings.ts";
@@ -30,9 +31,6 @@ const ONESHOT_TIMEOUT_MS = 60_000;
 const COMPILE_TIMEOUT_MS = 5 * 60_000;
 const SHOW_ME_AGAIN = "I couldn't finish learning from that — please show me again.";
 
-/** Breaks a finish off without a word to anybody: the program, or its engine, is going away. */
-export const SHUT_DOWN = new Error(RECORDING_CANCELLED);
-
 /** Answers, and never throws. */
 export async function finishRecording(): Promise<DemoStopResult> {
   const demo = demos.active;
@@ -40,12 +38,10 @@ export async function finishRecording(): Promise<DemoStopResult> {
   if (demos.opPending) return { ok: false, demoId, error: OPERATION_IN_FLIGHT };
   if (demo?.state !== "recording") return { ok: false, demoId, error: "no demo is recording" };
 
-  const finishing = new AbortController();
-  const cancel = () => correctionLadderOwnsOverlay() || finishing.abort(new Error(RECORDING_CANCELLED));
-  demo.finishing = finishing;
-  // Before a correction's question, which lets go of the overlay when it hears the same press.
-  presses.prependListener("cancel", cancel);
-  return asOperation(async () => {
+  return asOperation(async (finishing) => {
+    const cancel = () => correctionLadderOwnsOverlay() || finishing.abort(new Error(RECORDING_CANCELLED));
+    // Before a correction's question, which lets go of the overlay when it hears the same press.
+    presses.prependListener("cancel", cancel);
     try {
       return await learnFrom(demo, finishing.signal);
     } catch (error) {

@@ -6,7 +6,7 @@ import { completeGrant, type Grant, refreshCliStatus, runShadowCli, syncConsent 
 import { passInFlight } from "./mining.ts";
 import { clearMineTimers, ensureMineTimers } from "./miningSchedule.ts";
 import { forgetRecorderFailures, readRecorderStatus, startShadowRecorder, stopShadowRecorder } from "./recorder.ts";
-import { patchShadowSettings, recorderStatus, shadowIsOn } from "./state.ts";
+import { consentMark, patchShadowSettings, recorderStatus, shadowIsOn } from "./state.ts";
 
 const REVOKED = "consent was revoked";
 
@@ -75,12 +75,13 @@ function revoke(): Promise<ShadowConsentResult> {
   });
 }
 
-/** Answers why it could not be saved, if it could not: the recorder must stop all the same. */
+/** Answers why it could not be saved, if it could not: the recorder must stop, and stay down, all the same. */
 function switchOff(): string | null {
   try {
     patchShadowSettings({ enabled: false });
     return null;
   } catch (error) {
+    consentMark.refused = true;
     log("shadow-recorder", `the switch could not be saved: ${messageOf(error)}`);
     return messageOf(error);
   }

@@ -10,6 +10,7 @@ import {
   type SpawnOutcome,
 } from "../../engine/gates/backgroundGate.ts";
 import { isRepairCommitting } from "../../engine/gates/repairCommit.ts";
+import { EXIT_NO_CONSENT } from "../engineValues.ts";
 import { completeGrant, type Grant, syncConsent } from "./cli.ts";
 import { type RecorderEnd, spawnRecorder } from "./recorderChild.ts";
 import { consentMark, patchShadowSettings, recorderStatus, shadowIsOn, shadowSettings } from "./state.ts";
@@ -19,7 +20,6 @@ const RESTART_WINDOW_MS = 60 * 60_000;
 const FIRST_RESTART_MS = 5000;
 const LATEST_RESTART_MS = 60_000;
 const STOP_WAIT_MS = 3000;
-const EXIT_NO_CONSENT = 2;
 
 let recorder: { kill(): void; closed: Promise<void>; stopRequested: boolean } | null = null;
 let starting: { done: Promise<void>; stop: AbortController } | null = null;

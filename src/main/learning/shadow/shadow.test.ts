@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeEngineHome } from "../../../../dev/practice/engine/home.ts";
 import { tellRecorder, writeJson } from "../../../../dev/practice/engine/recording.ts";
 import { type EngineWishes, letGo, wish } from "../../../../dev/practice/engine/wishes.ts";
+import { whileUnwritable } from "../../../../test/fileTrouble.ts";
 import { until } from "../../../../test/ownWindows.ts";
 
 const MINUTE = 60_000;
@@ -98,6 +99,18 @@ test.each(["a failed accept", "a settings save"])("%s stops the recorder and pur
   expect(shadow.recorderStatus).toMatchObject({ running: false, downReason: "disabled" });
   expect([shadow.shadowIsOn(), shadow.runtimeChildCount(), vi.getTimerCount()]).toEqual([false, 0, 0]);
   expect(existsSync(shadow.recorderStatus.sessionFile ?? "")).toBe(true);
+});
+
+test("a revoke that can't be saved says so, and nothing starts the recorder again", async () => {
+  await recording();
+  let revoked: Promise<unknown> | undefined;
+  whileUnwritable(join(home, "Corvane Tarnel", "settings.json"), () => {
+    revoked = shadow.setShadowConsent(REVOKE);
+  });
+  expect(await revoked).toMatchObject({ ok: false, error: expect.stringContaining("use Revoke again") });
+  vi.advanceTimersByTime(15_000);
+  await shadow.startShadowRecorder();
+  expect([engineConsents(), shadow.runtimeChildCount()]).toEqual([false, 0]);
 });
 
 test("a start right after a stop waits for the dying recorder, and a stop ends a start that waits", async () => {

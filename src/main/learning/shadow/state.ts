@@ -17,7 +17,7 @@ export const recorderStatus: Omit<ShadowRecorderStatus, "restartsThisHour"> = {
   downReason: "disabled",
 };
 
-/** The recorder found no consent in the engine's own record. That holds until a person consents again. */
+/** There is no consent, whatever the switch says: the recorder found none, or a no wasn't saved. It holds until a yes. */
 export const consentMark = { refused: false };
 
 export function shadowIsOn(): boolean {

@@ -23,7 +23,7 @@ const STAGES: Record<TeachView["stage"], [mark: string, words: string]> = {
   learned: ["✓", "Learned — saved as a draft"],
   validated: ["✓✓", "Validated"],
 };
-const INPUT_ICONS = { mouse: "🖱", keyboard: "⌨", window: "↔" };
+const INPUT_ICONS = { mouse: "↖", keyboard: "⌨", window: "↔" };
 
 let shown: TeachView | undefined;
 
