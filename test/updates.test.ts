@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, globSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { letGo, wish } from "../dev/practice/engine/wishes.ts";
 import type { EngineRelease } from "../dev/practice/updates/EngineReleases.ts";
@@ -35,13 +35,13 @@ async function startInstalled(wishes: Parameters<typeof startProgram>[0] = {}) {
   return { program, page, [Symbol.asyncDispose]: () => program.stop() };
 }
 
-/** Lets the minutes pass until the program says this, anew. */
+const readUpTo = new WeakMap<Program, number>();
+
+/** Lets the minutes pass until the program says this, after what it was last awaited to say. */
 async function minutesUntil(program: Program, line: string, hurryMs = MINUTE): Promise<void> {
-  const before = program.output.length;
-  await program.until(line, async () => {
-    await program.order({ hurryMs });
-    return program.output.includes(line, before);
-  });
+  const at = () => program.output.indexOf(line, readUpTo.get(program));
+  await program.until(line, async () => at() >= 0 || program.order({ hurryMs }).then(() => false));
+  readUpTo.set(program, at() + line.length);
 }
 
 test("a published engine serves the next child, outlasts a restart, and retires for a newer shipped one", async () => {
@@ -156,6 +156,51 @@ test("a new deployment and a new engine wait for the page's work, and then reloa
   await program.until("the next engine", () => checkNow(page).then(() => program.output.includes("applied 0.3.95")));
   await program.said(/reload waits: input-idle/);
   expect(loads(program)).toBe(4);
+});
+
+test("a page that throws, talks rubbish, hangs or goes elsewhere while it is asked keeps what it holds", async () => {
+  await using started = await startInstalled();
+  const { program, page } = started;
+  page.on("dialog", () => {});
+  const whenAsked = (body: string) => page.evaluate(`void (__corvaneVersionWatch.safeToReload = () => { ${body} })`);
+  /** Each wait is told only once, so the page says something sound between two troubles. */
+  const saysNo = async () => {
+    await whenAsked("return { ok: false, reasons: ['unsaved'] }");
+    await minutesUntil(program, "(page busy: unsaved)");
+  };
+  program.updates.engine.publish();
+  expect(await checkNow(page)).toBe("applied 0.3.94");
+  await saysNo();
+  await program.order({ idleSeconds: 3600 });
+  for (const trouble of ["throw new Error()", "return { ok: 'yes' }", "return Promise.resolve({ ok: true })"]) {
+    await whenAsked(trouble);
+    await minutesUntil(program, "reload waits: page-silent (page silent after answering)");
+    await saysNo();
+  }
+
+  // The page stands still for as long as the request does. After ten minutes of that it is told to reload, in vain.
+  const held = Promise.withResolvers<Route>();
+  await page.route("**/held", held.resolve, { times: 1 });
+  await page.evaluate("void (onbeforeunload = (event) => event.preventDefault())");
+  await whenAsked(`
+    __corvaneVersionWatch.safeToReload = () => ({ ok: false, reasons: ["transcribing"] });
+    const request = new XMLHttpRequest();
+    request.open("GET", "/held", false);
+    request.send();`);
+  await minutesUntil(program, "reload waits: page-silent (page silent after answering: timeout)");
+  await program.order({ clockAheadMs: 10 * MINUTE, hurryMs: MINUTE });
+  await program.said(/reload waits: page-refused \(page silent: timeout, silent hold over\)/, 2 * MINUTE);
+  await program.order({ idleSeconds: 0 });
+  await (await held.promise).fulfill({ body: "" });
+  await minutesUntil(program, "(page busy: transcribing)");
+  expect([loads(program), (await program.desk()).questions]).toEqual([1, []]);
+
+  await whenAsked("onbeforeunload = null; location.reload(); return { ok: false }");
+  await minutesUntil(program, "reload waits: input-idle (page ok)");
+  expect([loads(program), program.output.includes("reloading renderer")]).toEqual([2, false]);
+  await program.order({ idleSeconds: 3600 });
+  await minutesUntil(program, "reloading renderer (workstation idle) (page ok)");
+  expect(loads(program)).toBe(3);
 });
 
 test("whenever the program is killed in a check, the next start has a whole engine and clears up", async () => {

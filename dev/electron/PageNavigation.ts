@@ -89,6 +89,12 @@ export class PageNavigation implements History {
     this.#page.tell("Page.reload");
   }
 
+  stop(): void {
+    this.#page.tell("Page.stopLoading");
+    this.#abort();
+    this.stay();
+  }
+
   /** The page has refused to go. */
   stay(): void {
     this.#ownWish = false;

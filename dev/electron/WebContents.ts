@@ -95,6 +95,10 @@ export class WebContents
     this.navigationHistory.reload();
   }
 
+  stop(): void {
+    this.navigationHistory.stop();
+  }
+
   send(channel: string, ...values: unknown[]): void {
     this.#messages.send(channel, values);
   }

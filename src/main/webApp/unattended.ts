@@ -1,25 +1,35 @@
 import type { WebContents } from "electron";
-import { withTimeout } from "../base/timing.ts";
+import { doneWithin } from "../base/timing.ts";
 import { whenDocumentGoes } from "./crashedPage.ts";
 
-/** A page that hasn't refused after this long is on its way. */
 const LONGEST_LEAVING_MS = 30_000;
 
-const leaving = new WeakSet<WebContents>();
+/** The latest attempt that each page may still refuse. */
+const leaving = new WeakMap<WebContents, unknown>();
 
-/** Takes a page away while nobody is there to be asked. False when the page refuses: it then stays as it is. */
+/**
+ * Takes a page away while nobody is there to be asked. False when the page refuses, or hasn't gone in good time: it then
+ * stays as it is.
+ */
 export async function leaveUnattended(page: WebContents, attempt: () => void): Promise<boolean> {
   const outcome = Promise.withResolvers<boolean>();
   const left = () => outcome.resolve(true);
   const refused = () => outcome.resolve(false);
   const stopWatching = whenDocumentGoes(page, left);
+  const forget = () => leaving.get(page) === outcome && leaving.delete(page);
   page.on("did-fail-load", left).on("will-prevent-unload", refused);
-  leaving.add(page);
+  leaving.set(page, outcome);
+  let isCalledOff = false;
   try {
     attempt();
-    return await withTimeout(outcome.promise, LONGEST_LEAVING_MS, "no word").catch(() => true);
+    if (await doneWithin(outcome.promise, LONGEST_LEAVING_MS)) return await outcome.promise;
+    // A page that hangs would go whenever it wakes, whatever it holds by then. Its refusal may still come that late.
+    page.stop();
+    page.executeJavaScript("0").then(forget, forget);
+    isCalledOff = true;
+    return false;
   } finally {
-    leaving.delete(page);
+    if (!isCalledOff) forget();
     page.off("did-fail-load", left).off("will-prevent-unload", refused);
     stopWatching();
   }
