@@ -14,6 +14,7 @@ let program: Program;
 let page: Page;
 
 const engineHome = () => program.webApp.engineHome;
+const viewName = () => readOverrides(engineHome()).opendental?.schedule_view_name;
 const press = (name: string, where = "main") => page.locator(where).getByRole("button", { name, exact: true }).click();
 const sees = (where: string, words: string) => page.locator(where).getByText(words).waitFor({ timeout: 45_000 });
 const keepPicture = (name: string) => keepScreenPicture(program, `fleet-${name}`, page);
@@ -83,7 +84,6 @@ describe("what one clinic learned, all may use", { timeout: 180_000 }, () => {
   });
 
   it("takes a recipe back whose walk fails, and keeps it when the walk goes well", async () => {
-    const viewName = () => readOverrides(engineHome()).opendental?.schedule_view_name;
     putOverride(engineHome(), "opendental", { schedule_view_name: "Our own" });
     await press("A recipe's smoke test fails");
     await sees(".trouble", "will go that way");
@@ -97,6 +97,19 @@ describe("what one clinic learned, all may use", { timeout: 180_000 }, () => {
     await sees("#recipes-status", "local smoke test passed");
     expect(viewName()).toBe("Appts");
     await everythingIsBack(program);
+  });
+
+  it("puts the clinic's override back at the next start when the program was killed in a recipe's smoke test", async () => {
+    putOverride(engineHome(), "opendental", { schedule_view_name: "Our own" });
+    wish(engineHome(), { paceMs: 1, holdsAt: "" });
+    await press("Apply");
+    await program.said(/\[practice\] holding/, 45_000);
+    await program.kill();
+    expect(viewName()).toBe("Appts");
+
+    await program.stop();
+    await start({ home: program.home });
+    await program.until("the clinic's own override", async () => viewName() === "Our own", 45_000);
   });
 
   it("reverts, reinstates and checks a correction, which a new engine puts back on trial", async () => {

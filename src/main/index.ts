@@ -7,6 +7,7 @@ import { scheduleEngineWarmup, stopEngineWarmup } from "./engine/warmup/engineWa
 import { recheckCorrectionsAtStart } from "./fleet/corrections/recheck.ts";
 import { armFleetPrefsPuller } from "./fleet/pulls/prefsPuller.ts";
 import { armFleetSkillsPuller } from "./fleet/pulls/skillsPuller.ts";
+import { takeBackUnfinishedTrial } from "./fleet/recipes/fixes.ts";
 import { handleAdapterRequests } from "./ipc/adapters.ts";
 import { handleAskAnythingRequests } from "./ipc/askAnything.ts";
 import { handleAutomationRequests } from "./ipc/automation.ts";
@@ -128,6 +129,7 @@ function start(): void {
     discardLeftoverRunFiles();
     void provisionSkillTrustRoot();
     recheckCorrectionsAtStart();
+    void takeBackUnfinishedTrial();
     armFleetSkillsPuller();
     armFleetPrefsPuller();
     armNudges();

@@ -4,7 +4,7 @@ import type { ApplyRecipeResult } from "../../../shared/channels/preferences.ts"
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { canSmokeTest, smokeTestAdapterById } from "../../adapters/smokeTest.ts";
 import { parseJson } from "../../engine/rows/engineRow.ts";
-import { inRecipeLine, prepareFix, queueFixOutcome, type SettableFix } from "./fixes.ts";
+import { inRecipeLine, isOverruledOnScreen, prepareFix, queueFixOutcome, type SettableFix } from "./fixes.ts";
 import { validateRecipe } from "./recipe.ts";
 
 /** A test that failed with such words says nothing of the fix. */
@@ -32,12 +32,17 @@ export async function applyRecipe(recipeJson: string): Promise<ApplyRecipeResult
   const changedPms = fix.type === "profile_override" ? fix.pms_id : pms_id;
   const adapterId = adapterForRecipes(changedPms);
   if (!adapterId) return noAdapter(changedPms);
-  if (fix.type === "profile_override" && pms_version !== null) {
+  if (fix.type === "profile_override" && pms_version !== null && pms_version !== getKnownPmsVersion(changedPms)) {
     return refused(
       `recipe targets pms_version '${pms_version}' but this Tarnel has no local version signal — not applying a versioned override unconfirmed`,
     );
   }
   return inRecipeLine(() => tryFix(fix, adapterId, pms_id));
+}
+
+/** None is known well enough to lay an override over it: what an executable says of itself only stamps receipts. */
+export function getKnownPmsVersion(_pmsId: string): string | null {
+  return null;
 }
 
 async function tryFix(fix: SettableFix, adapterId: string, recipePmsId: string): Promise<ApplyRecipeResult> {
@@ -51,7 +56,7 @@ async function tryFix(fix: SettableFix, adapterId: string, recipePmsId: string):
   if (!set.ok) return notInForce(`apply failed: ${set.detail}`);
 
   const note = isKnob ? `set ${fix.key} (in-memory override)` : "applied profile override";
-  if (!canSmokeTest(adapterId)) return inForce(`${note}; applied without a smoke test`);
+  if (!canSmokeTest(adapterId) || isOverruledOnScreen(fix)) return inForce(`${note}; applied without a smoke test`);
   const test = await smokeTestAdapterById(adapterId);
   if (test.ok) {
     queueFixOutcome("fix_applied", recipePmsId);

@@ -1,9 +1,11 @@
 /** Setting a fix and taking it back, for the fleet's recipes and the Doctor's proposals alike. */
 
+import { log, messageOf } from "../../base/log.ts";
 import { getRuntimeEnvOverride, setRuntimeEnvOverride } from "../../engine/process/overrides.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import { type ChangeResult, clearClinicOverride, getClinicOverride, setClinicOverride } from "./clinicConfig.ts";
 import type { RecipeFix } from "./recipe.ts";
+import { forgetTrial, noteTrial, readTrial, type Trial } from "./trial.ts";
 
 export type SettableFix = Exclude<RecipeFix, { type: "skill_ref" }>;
 
@@ -16,10 +18,15 @@ export interface PreparedFix {
 }
 
 let line: Promise<unknown> = Promise.resolve();
+/** An override that is still set when its turn in the line ends is meant to stay. */
+let trialEndsWithTurn = false;
 
 /** One fix at a time, from preparing it to taking it back: two at once would put back each other's state. */
 export function inRecipeLine<T>(work: () => Promise<T>): Promise<T> {
-  const done = line.then(work);
+  const done = line.then(work).finally(() => {
+    if (trialEndsWithTurn) forgetTrial();
+    trialEndsWithTurn = false;
+  });
   line = done.catch(() => {});
   return done;
 }
@@ -27,6 +34,27 @@ export function inRecipeLine<T>(work: () => Promise<T>): Promise<T> {
 /** Changes nothing yet. Null when what stands can't be read: there would be no way back. */
 export async function prepareFix(fix: SettableFix): Promise<PreparedFix | null> {
   return fix.type === "env_tune" ? prepareKnob(fix.key, fix.value) : prepareOverride(fix.pms_id, fix.patch);
+}
+
+/** Every run on screen sets this knob itself, so a smoke test would run without the fix. */
+export function isOverruledOnScreen(fix: SettableFix): boolean {
+  return fix.type === "env_tune" && fix.key === "CORVANE_DRY_RUN";
+}
+
+/** At start-up: an override whose trial never ended gives way to the clinic's own, unless somebody has changed it since. */
+export function takeBackUnfinishedTrial(): Promise<void> {
+  return inRecipeLine(async () => {
+    const trial = readTrial();
+    if (!trial) return;
+    const now = await getClinicOverride(trial.pmsId);
+    if (now === "unreadable") return;
+    if (now && Object.entries(trial.patch).every(([key, value]) => now[key] === value)) {
+      const { ok, detail } = await putBack(trial);
+      log("fleet-recipes", `unproven ${trial.pmsId} override ${ok ? "reverted" : `could not be reverted (${detail})`}`);
+      if (!ok) return;
+    }
+    forgetTrial();
+  });
 }
 
 /** Tells the fleet how a fix has fared. */
@@ -50,10 +78,22 @@ function prepareKnob(key: string, value: string): PreparedFix {
 async function prepareOverride(pmsId: string, patch: Record<string, string>): Promise<PreparedFix | null> {
   const before = await getClinicOverride(pmsId);
   if (before === "unreadable") return null;
-  const takeBack = () => (before ? setClinicOverride(pmsId, before) : clearClinicOverride(pmsId));
+  const trial = { pmsId, patch, before };
+  async function takeBack(): Promise<ChangeResult> {
+    const back = await putBack(trial);
+    // The next start tries again.
+    if (!back.ok) trialEndsWithTurn = false;
+    return back;
+  }
   return {
     inForce: JSON.stringify(before) === JSON.stringify(patch),
     async set() {
+      try {
+        noteTrial(trial);
+      } catch (error) {
+        return { ok: false, detail: `could not note the way back: ${messageOf(error)}` };
+      }
+      trialEndsWithTurn = true;
       const result = await setClinicOverride(pmsId, patch);
       // An engine that was stopped after it had written would leave a fix that nobody has tried.
       if (result.unanswered) await takeBack();
@@ -61,4 +101,8 @@ async function prepareOverride(pmsId: string, patch: Record<string, string>): Pr
     },
     takeBack,
   };
+}
+
+function putBack({ pmsId, before }: Trial): Promise<ChangeResult> {
+  return before ? setClinicOverride(pmsId, before) : clearClinicOverride(pmsId);
 }

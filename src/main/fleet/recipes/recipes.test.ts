@@ -17,8 +17,10 @@ import { useDesktop } from "../../platform/desktop.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import { applyRecipe } from "./applyRecipe.ts";
 import { getClinicOverride, probeUiaCoverage } from "./clinicConfig.ts";
+import { takeBackUnfinishedTrial } from "./fixes.ts";
 import { type Recipe, validateRecipe } from "./recipe.ts";
 import { listShareableRecipes, readRecipe, storeRecipe } from "./store.ts";
+import { noteTrial, readTrial } from "./trial.ts";
 
 vi.mock("electron", () => ({
   app: { isPackaged: false, getAppPath: () => "/nowhere/tarnel", getVersion: () => "1.0.0" },
@@ -128,6 +130,12 @@ describe("applying a recipe", () => {
     expect(outcomes()).toEqual([]);
   });
 
+  it("calls no knob verified that the walk sets itself", async () => {
+    walksAndRemembers({ partial: false });
+    expect(await apply(knob("true", "CORVANE_DRY_RUN"))).toMatchObject(UNVERIFIED);
+    expect([walk.mock.calls, outcomes()]).toEqual([[], []]);
+  });
+
   it.each([
     ["show", "apply failed: could not read the current override"],
     ["set", "apply failed: clinic-config set produced no JSON result"],
@@ -147,6 +155,21 @@ describe("applying a recipe", () => {
         "applied profile override; re-verify failed (Lost) — could not be reverted (clinic-config clear produced no JSON result)",
     });
     expect(outcomes()).toEqual(["unresolved opendental"]);
+    await takeBackUnfinishedTrial();
+    wish(home, {});
+    await takeBackUnfinishedTrial();
+    expect(readOverrides(home)).toEqual({});
+  });
+
+  it("leaves an override at the next start that was kept, or that somebody has changed since", async () => {
+    walksAndRemembers({ partial: false });
+    const fix = override({ schedule_view_name: "Theirs" });
+    expect(await apply(fix)).toMatchObject({ verified: true });
+    await takeBackUnfinishedTrial();
+    expect(await getClinicOverride("opendental")).toEqual(fix.fix.patch);
+    noteTrial({ pmsId: "opendental", patch: { schedule_view_name: "Untried" }, before: null });
+    await takeBackUnfinishedTrial();
+    expect([await getClinicOverride("opendental"), readTrial()]).toEqual([fix.fix.patch, null]);
   });
 
   it("asks the engine for its coverage, and finds no override under a name that every object has", async () => {

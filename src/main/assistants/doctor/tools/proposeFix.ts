@@ -3,7 +3,13 @@ import { randomUUID } from "node:crypto";
 import { adapterRegistry } from "../../../adapters/registry.ts";
 import { canSmokeTest } from "../../../adapters/smokeTest.ts";
 import { parseJson } from "../../../engine/rows/engineRow.ts";
-import { inRecipeLine, prepareFix, queueFixOutcome, type SettableFix } from "../../../fleet/recipes/fixes.ts";
+import {
+  inRecipeLine,
+  isOverruledOnScreen,
+  prepareFix,
+  queueFixOutcome,
+  type SettableFix,
+} from "../../../fleet/recipes/fixes.ts";
 import { type Recipe, type RecipeFix, validateRecipe } from "../../../fleet/recipes/recipe.ts";
 import { readRecipe, storeRecipe } from "../../../fleet/recipes/store.ts";
 import type { ToolInput } from "../../chat/tools.ts";
@@ -102,7 +108,7 @@ function whyNoTestCanTell({ pms_id }: Recipe, fix: SettableFix, ownAdapterId: st
   const changedPms = fix.type === "profile_override" ? fix.pms_id : pms_id;
   if (!ownAdapterId) return `a smoke test on ${displayName} says nothing of the ${changedPms} profile`;
   if (changedPms !== pms_id) return `a smoke test on ${displayName} says nothing of a recipe for ${pms_id}`;
-  if (fix.type === "env_tune" && fix.key === "CORVANE_DRY_RUN") {
+  if (isOverruledOnScreen(fix)) {
     return "every run on screen sets this knob itself, so a smoke test would run without the fix";
   }
   return null;
