@@ -1,5 +1,6 @@
 /** Which version of a practice software runs here, by what its executable says of itself. */
 
+import { textOr } from "../../shared/json.ts";
 import { withTimeout } from "../base/timing.ts";
 import { desktop } from "../platform/desktop.ts";
 
@@ -27,6 +28,18 @@ export async function probePmsVersion(pmsId: string): Promise<string | null> {
   return withTimeout(version, PROBE_TIMEOUT_MS, "Windows did not answer").catch(() => null);
 }
 
+/** Each version once, in the order in which they were found. */
+export async function probeKnownVersions(pmsIds: string[]): Promise<string[]> {
+  const found: (string | null)[] = [];
+  for (const pmsId of pmsIds) found.push(await probePmsVersion(pmsId));
+  return [...new Set(found)].filter((version) => version !== null);
+}
+
+export function sanitizeVersion(raw: unknown): string | null {
+  const version = textOr(raw, "").replace(/\s+/g, " ").trim();
+  return /^[0-9A-Za-z][0-9A-Za-z._+\- ]{0,31}$/.test(version) && /\d/.test(version) ? version : null;
+}
+
 async function readVersion(processName: string): Promise<string | null> {
   const wanted = `${processName}.exe`.toLowerCase();
   const running = desktop()
@@ -35,9 +48,4 @@ async function readVersion(processName: string): Promise<string | null> {
   const path = running && desktop().processPath(running.pid);
   const report = path ? await desktop().signatureReport(path) : null;
   return report && sanitizeVersion(report.productVersion);
-}
-
-function sanitizeVersion(raw: string): string | null {
-  const version = raw.replace(/\s+/g, " ").trim();
-  return /^[0-9A-Za-z][0-9A-Za-z._+\- ]{0,31}$/.test(version) && /\d/.test(version) ? version : null;
 }

@@ -40,10 +40,14 @@ export async function runPrefsCycle(): Promise<PrefsCycleOutcome> {
   }
 }
 
+export function prefsFeedPath(cursor: string): string {
+  return `/api/agent/preferences?since=${encodeURIComponent(cursor)}`;
+}
+
 async function pullPage(): Promise<PrefsCycleOutcome> {
   const asked = position();
   if (!asked.clinicId) return "no-clinic";
-  const page = await feed.fetchPage(`/api/agent/preferences?since=${encodeURIComponent(asked.cursor)}`);
+  const page = await feed.fetchPage(prefsFeedPath(asked.cursor));
   if (page === "collection-missing") {
     collectionMissing = true;
     feed.say(

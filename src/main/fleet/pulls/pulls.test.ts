@@ -163,6 +163,11 @@ describe("the pull of rules", () => {
     expect(invalidateAppJwt).toHaveBeenCalledTimes(troubles.filter((trouble) => trouble === 401).length);
   });
 
+  it("passes over rows that are no rules", async () => {
+    fleet.rules.troubles.push({ body: JSON.stringify({ preferences: [null, 7, { scope: null }], cursor: "2026" }) });
+    expect([await runPrefsCycle(), texts(), cursor()]).toEqual(["merged", [], "2026"]);
+  });
+
   it.each(["stalls", "never ends"] as const)("hangs up on a feed that %s", async (trouble) => {
     fleet.rules.troubles.push(trouble);
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });

@@ -13,10 +13,9 @@ export async function processRecalls(recalled: unknown[]): Promise<void> {
   let attempts = 0;
   for (const recall of recalled.filter(isJsonObject)) {
     if (attempts === MAX_RECALLS_PER_CYCLE) break;
-    const [signature, hash] = [textOr(recall.task_signature, ""), recall.signable_sha256];
-    if (!signature || !isSha256(hash)) continue;
-    const key = `${signature}:${hash}`;
-    if (known.includes(key) || handled.includes(key)) continue;
+    const [signature, hash] = [textOr(recall.task_signature, ""), textOr(recall.signable_sha256, "")];
+    const key = recallKey(signature, hash);
+    if (!key || known.includes(key) || handled.includes(key)) continue;
     const task = splitTaskSignature(signature);
     if (task) {
       attempts += 1;
@@ -26,4 +25,9 @@ export async function processRecalls(recalled: unknown[]): Promise<void> {
     handled.push(key);
   }
   if (handled.length > 0) syncFleetState({ handledRecallKeys: handled });
+}
+
+/** Null for a recall that doesn't say exactly which skill it means. */
+export function recallKey(taskSignature: string, signableSha256: string): string | null {
+  return taskSignature && isSha256(signableSha256) ? `${taskSignature}:${signableSha256}` : null;
 }

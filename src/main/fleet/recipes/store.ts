@@ -39,17 +39,49 @@ export async function listShareableRecipes(): Promise<{ recipes: ShareableRecipe
 }
 
 export async function readRecipe(recipeId: string): Promise<{ recipeJson: string } | { error: string }> {
-  if (!RECIPE_ID_RE.test(recipeId)) return { error: "invalid recipe id" };
   const found = await readStoredRecipe(recipeId);
-  return "error" in found ? found : { recipeJson: canonicalRecipeText(found) };
+  return "error" in found ? found : { recipeJson: found.recipeJson };
 }
 
-async function listStoredRecipes(): Promise<Recipe[]> {
-  const found = await Promise.all((await storedIds()).map(readStoredRecipe));
+export async function readStoredRecipe(
+  recipeId: string,
+): Promise<{ recipeJson: string; contentSha256: string } | { error: string }> {
+  if (!RECIPE_ID_RE.test(recipeId)) return { error: "invalid recipe id" };
+  const found = await readRecipeFile(recipeId);
+  if ("error" in found) return found;
+  return { recipeJson: canonicalRecipeText(found), contentSha256: recipeContentSha256(found) };
+}
+
+export async function listStoredRecipes(): Promise<Recipe[]> {
+  const found = await Promise.all((await storedIds()).map(readRecipeFile));
   return found.flatMap((recipe) => ("error" in recipe ? [] : recipe));
 }
 
-async function readStoredRecipe(id: string): Promise<Recipe | { error: string }> {
+export function shareableMetaFor(recipe: Recipe): ShareableRecipeMeta {
+  return {
+    recipeId: recipe.recipe_id,
+    pmsId: recipe.pms_id,
+    failureCode: recipe.failure_code,
+    quirkSignature: recipe.quirk_signature,
+    fixType: recipe.fix.type,
+    contentSha256: recipeContentSha256(recipe),
+  };
+}
+
+export function canonicalRecipeText(recipe: Recipe): string {
+  return canonicalJson(recipe);
+}
+
+export function recipeContentSha256(recipe: Recipe): string {
+  return sha256(canonicalRecipeText(recipe));
+}
+
+/** The same for two recipes that make the same fix, whoever wrote them and when. */
+export function fixIdentityHash({ schema, pms_id, failure_code, pms_version, quirk_signature, fix }: Recipe): string {
+  return sha256(canonicalJson({ schema, pms_id, failure_code, pms_version, quirk_signature, fix }));
+}
+
+async function readRecipeFile(id: string): Promise<Recipe | { error: string }> {
   const text = await readFile(recipePath(id), "utf8").catch(() => null);
   if (text === null) return { error: `recipe not found: ${id}` };
   const stored = parseJson(text);
@@ -76,28 +108,4 @@ async function storedIds(): Promise<string[]> {
 
 function recipePath(id: string): string {
   return userDataPath("fleet", "recipes", id + ENDING);
-}
-
-function shareableMetaFor(recipe: Recipe): ShareableRecipeMeta {
-  return {
-    recipeId: recipe.recipe_id,
-    pmsId: recipe.pms_id,
-    failureCode: recipe.failure_code,
-    quirkSignature: recipe.quirk_signature,
-    fixType: recipe.fix.type,
-    contentSha256: recipeContentSha256(recipe),
-  };
-}
-
-function canonicalRecipeText(recipe: Recipe): string {
-  return canonicalJson(recipe);
-}
-
-function recipeContentSha256(recipe: Recipe): string {
-  return sha256(canonicalRecipeText(recipe));
-}
-
-/** The same for two recipes that make the same fix, whoever wrote them and when. */
-function fixIdentityHash({ schema, pms_id, failure_code, pms_version, quirk_signature, fix }: Recipe): string {
-  return sha256(canonicalJson({ schema, pms_id, failure_code, pms_version, quirk_signature, fix }));
 }

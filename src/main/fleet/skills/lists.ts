@@ -33,6 +33,15 @@ export async function readSkill(
   return skillJson ? { skillJson } : { error: `skill file did not parse: ${taskSignature} v${version}` };
 }
 
+export function normalizeTaughtProvenance(raw: unknown): TaughtSkillMeta["provenance"] {
+  return SKILL_PROVENANCES.find((known) => known === raw) ?? "unknown";
+}
+
+export function coerceRepairedSteps(raw: unknown): number[] | null {
+  const steps: number[] = Array.isArray(raw) ? raw.filter((step) => Number.isInteger(step) && step >= 1) : [];
+  return steps.length > 0 ? [...new Set(steps)].slice(0, MAX_REPAIRED_STEPS).sort((a, b) => a - b) : null;
+}
+
 /** Without what differs from one workstation to the next. Null for a file that is nested too deeply to be written. */
 function canonicalSkillText({
   _stored_hash,
@@ -72,14 +81,9 @@ function taughtMeta({ skill, ...place }: CurrentSkill): TaughtSkillMeta {
     cleanRuns: finite(stats.clean_runs) ?? 0,
     lastRunAtMs: lastRunAt === null ? null : Math.round(lastRunAt * 1000),
     signed: (skill.signature ?? null) !== null,
-    provenance: SKILL_PROVENANCES.find((known) => known === skill.provenance) ?? "unknown",
+    provenance: normalizeTaughtProvenance(skill.provenance),
     ...(repairedSteps && { repairedSteps }),
   };
-}
-
-function coerceRepairedSteps(raw: unknown): number[] | null {
-  const steps: number[] = Array.isArray(raw) ? raw.filter((step) => Number.isInteger(step) && step >= 1) : [];
-  return steps.length > 0 ? [...new Set(steps)].slice(0, MAX_REPAIRED_STEPS).sort((a, b) => a - b) : null;
 }
 
 function finite(value: unknown): number | null {

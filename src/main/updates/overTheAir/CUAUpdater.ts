@@ -6,6 +6,7 @@ import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncid
 import { loadActiveSourceDirSync, readActive } from "./activeEngine.ts";
 import { atBest, detectCuaDrift, updateFailureSlug } from "./failures.ts";
 import { type CheckContext, type CuaCheckResult, runCheck } from "./runCheck.ts";
+import { cuaOtaEnabled } from "./source.ts";
 
 const CHECK_STALL_CEILING_MS = 5 * 60_000;
 const FAILURE_REPORT_WINDOW_MS = 6 * 60 * 60_000;
@@ -35,6 +36,7 @@ export class CUAUpdater {
   /** Never rejects. A check that stalls is given up: it may go on, but activates nothing. */
   async checkAndApply(): Promise<CuaCheckResult> {
     if (this.#current) return { status: "skipped", reason: "already-running" };
+    if (!cuaOtaEnabled()) return { status: "skipped", reason: "ota-disabled" };
     const context: CheckContext = {
       phase: "fetch-manifest",
       manifestVersion: null,

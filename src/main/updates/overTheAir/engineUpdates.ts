@@ -16,6 +16,10 @@ const WHY_OFF = {
 
 const updater = new CUAUpdater();
 
+export function getCUAUpdater(): CUAUpdater {
+  return updater;
+}
+
 /** An engine that is active stays so, also when updates are switched off. */
 export function getActiveCUASourceDir(): string | null {
   return updater.cachedActiveSourceDir();

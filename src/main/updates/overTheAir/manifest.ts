@@ -43,7 +43,7 @@ export function sha256Matches(bundle: Uint8Array, expectedHex: string): boolean 
 }
 
 /** The maker signs this text, byte for byte. The bundle is bound by its digest; its address and the notes are not. */
-function canonicalSigningPayload(manifest: CuaManifest): string {
+export function canonicalSigningPayload(manifest: CuaManifest): string {
   const signed = ["schema", "version", "engineApi", "minTarnelVersion", "sha256"] as const;
   return signed.map((field) => `${field}=${manifest[field]}`).join("\n");
 }

@@ -12,5 +12,13 @@ export function cuaManifestUrl(): string | null {
 export function whyOtaIsOff(): "ota-disabled" | "ota-not-configured" | "signing-key-unconfigured" | null {
   if (!/^(|0|false)$/i.test(process.env.CORVANE_CUA_UPDATE_DISABLED?.trim() ?? "")) return "ota-disabled";
   if (!cuaManifestUrl()) return "ota-not-configured";
-  return signingKey(buildSettings.cuaUpdatePublicKeyPem) ? null : "signing-key-unconfigured";
+  return otaPublicKeyConfigured() ? null : "signing-key-unconfigured";
+}
+
+export function cuaOtaEnabled(): boolean {
+  return whyOtaIsOff() === null;
+}
+
+export function otaPublicKeyConfigured(): boolean {
+  return signingKey(buildSettings.cuaUpdatePublicKeyPem) !== null;
 }

@@ -11,7 +11,7 @@ import {
   STUCK_GATE_ESCAPE_MS,
   WEB_IDLE_FLOOR_S,
 } from "./gate.ts";
-import { PendingReload, type ReloadCause } from "./PendingReload.ts";
+import { PendingReload, type PendingReloadView, type ReloadCause } from "./PendingReload.ts";
 import { askPage, type PageAnswer, pageNote, parsePageAnswer, silentAfterAnswer } from "./pageAnswer.ts";
 
 const RETRY_MS = 60_000;
@@ -55,6 +55,10 @@ export class GuardedReloadSlot {
     idleFloorS ??= cause === "web" ? WEB_IDLE_FLOOR_S : ENGINE_IDLE_FLOOR_S;
     this.#pending.add(cause, { logLine, idleFloorS, deploymentId });
     return this.check();
+  }
+
+  pending(): PendingReloadView | null {
+    return this.#pending?.view ?? null;
   }
 
   /** The page that has just loaded may be the new deployment already. */

@@ -10,6 +10,14 @@ interface Part {
   sinceMs: number;
 }
 
+export interface PendingReloadView {
+  engine: boolean;
+  web: boolean;
+  webDeploymentId: string | null;
+  idleFloorS: number;
+  sinceMs: number;
+}
+
 /** The one reload that waits, for a new engine, a new web app, or both. */
 export class PendingReload {
   engine: Part | null = null;
@@ -21,6 +29,12 @@ export class PendingReload {
 
   get idleFloorS(): number {
     return Math.min(this.engine?.idleFloorS ?? Infinity, this.web?.idleFloorS ?? Infinity);
+  }
+
+  get view(): PendingReloadView {
+    const { engine, web, idleFloorS, sinceMs } = this;
+    const webDeploymentId = web?.deploymentId ?? null;
+    return { engine: engine !== null, web: web !== null, webDeploymentId, idleFloorS, sinceMs };
   }
 
   get tag(): string {

@@ -20,6 +20,11 @@ export function createWebRefreshTickState() {
 
 type TickState = ReturnType<typeof createWebRefreshTickState>;
 
+interface DeploymentPollDecision {
+  action: "none" | "adopt" | "refresh";
+  baselineId: string | null;
+}
+
 interface PollDeps {
   /** Null when the web app didn't say. */
   observe(): Promise<string | null>;
@@ -27,23 +32,33 @@ interface PollDeps {
   reportFailureStreak(): void;
 }
 
-/** The first id that is seen is no reason to reload; every other one after it is, also an older one. */
 export async function runPollTick(state: TickState, deps: PollDeps): Promise<void> {
   const id = await deps.observe();
   if (id === null) return noteFailure(state, deps);
   Object.assign(state, { observeFailures: 0, failureStreakStartMs: 0, failureStreakReported: false });
-  if (id === state.baselineId) return;
+  const { action, baselineId } = evaluateDeploymentPoll(state.baselineId, id);
+  if (action === "none") return;
   try {
-    if (state.baselineId === null) log("web-refresh", `baseline web deployment ${id}`);
+    if (action === "adopt") log("web-refresh", `baseline web deployment ${id}`);
     else deps.scheduleReload(`new web deployment ${id} live — reloading renderer (workstation idle)`, id);
-    state.baselineId = id;
+    state.baselineId = baselineId;
   } catch (error) {
     log("web-refresh", `reload scheduling failed: ${messageOf(error)}`);
   }
 }
 
+/** The first id that is seen is no reason to reload; every other one after it is, also an older one. */
+export function evaluateDeploymentPoll(baselineId: string | null, observedId: string | null): DeploymentPollDecision {
+  if (observedId === null || observedId === baselineId) return { action: "none", baselineId };
+  return { action: baselineId === null ? "adopt" : "refresh", baselineId: observedId };
+}
+
 export function deploymentIdFromResponse(headers: Headers): string | null {
-  const id = headers.get(DEPLOYMENT_ID_HEADER)?.trim();
+  return normalizeDeploymentId(headers.get(DEPLOYMENT_ID_HEADER));
+}
+
+export function normalizeDeploymentId(raw: string | null): string | null {
+  const id = raw?.trim();
   return id && id.length <= MAX_DEPLOYMENT_ID_LENGTH ? id : null;
 }
 
@@ -51,13 +66,15 @@ export function nextPollDelayMs(baselineId: string | null): number {
   return baselineId === null ? BASELINE_RETRY_MS : WEB_REFRESH_POLL_MS;
 }
 
+export function shouldReportObserveFailureStreak(failures: number, ageMs: number, alreadyReported: boolean): boolean {
+  return !alreadyReported && failures >= OBSERVE_FAILURE_INCIDENT_MIN_COUNT && ageMs >= OBSERVE_FAILURE_INCIDENT_MIN_MS;
+}
+
 function noteFailure(state: TickState, deps: PollDeps): void {
   state.observeFailures += 1;
   if (state.observeFailures === 1) state.failureStreakStartMs = Date.now();
-  const isLong =
-    state.observeFailures >= OBSERVE_FAILURE_INCIDENT_MIN_COUNT &&
-    Date.now() - state.failureStreakStartMs >= OBSERVE_FAILURE_INCIDENT_MIN_MS;
-  if (!isLong || state.failureStreakReported) return;
+  const ageMs = Date.now() - state.failureStreakStartMs;
+  if (!shouldReportObserveFailureStreak(state.observeFailures, ageMs, state.failureStreakReported)) return;
   state.failureStreakReported = true;
   deps.reportFailureStreak();
 }

@@ -114,10 +114,10 @@ it.each([
 it("gives both causes one reload, at the lower floor", async () => {
   world.signals = { systemIdleSeconds: 120 };
   await ask("web");
-  expect(page.reloads).toBe(0);
+  expect(slot.pending()).toMatchObject({ engine: false, web: true, webDeploymentId: "d2", idleFloorS: 900 });
   await ask("engine");
   await minutes(60);
-  expect(page.reloads).toBe(1);
+  expect([page.reloads, slot.pending()]).toEqual([1, null]);
 });
 
 it("leaves a page alone that runs the newest deployment; an engine's reload then counts from its own request", async () => {
