@@ -128,6 +128,7 @@ test("the silence warning tells the page each choice, and its time-out", async (
   };
   for (const [choice, label] of Object.entries(choices)) {
     await page.getByRole("button", { name: "The room goes silent" }).click();
+    await (await program.page("overlay")).getByRole("heading", { name: "No audio detected" }).waitFor();
     await press(program, "overlay", label);
     await page.getByText(new RegExp(`Silence warning: ${choice}$`)).waitFor();
     await goes(program, "overlay");

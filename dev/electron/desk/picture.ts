@@ -7,6 +7,9 @@ import { otherPrograms } from "./otherPrograms.ts";
 const SYSTEM_POINTER = `<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20">
   <path d="M.5 1.2L11.2 11.9H6.4L8.7 17.1L6.6 18L4 12.9L.5 15.8Z" fill="#fff" stroke="#000"/></svg>`;
 
+const RECENT_MS = 1000;
+const recent = new WeakMap<BrowserWindow, Promise<Buffer>>();
+
 /** One window by itself; what a transparent one leaves free stays transparent. */
 export async function windowPicture({ webContents }: BrowserWindow): Promise<Buffer> {
   const { data } = await webContents.page.ask("Page.captureScreenshot", { format: "png", optimizeForSpeed: true });
@@ -16,7 +19,7 @@ export async function windowPicture({ webContents }: BrowserWindow): Promise<Buf
 /** The primary display as the person sees it, as PNG. */
 export async function screenPicture(): Promise<Buffer> {
   const { bounds } = screen.getPrimaryDisplay();
-  const layers = await layersOf(() => true);
+  const layers = await layersOf(() => true, windowPicture);
   if (otherPrograms()?.systemCursorShown())
     layers.push(svgLayer(SYSTEM_POINTER, { ...screen.cursor, width: 20, height: 20 }));
   return layOver({ layers, area: bounds, size: bounds, type: "image/png" });
@@ -30,12 +33,22 @@ export async function capturePicture(
 ): Promise<Buffer> {
   const layers = await layersOf((window) => {
     return !window.state.hiddenFromCapture && !without.includes(window.getNativeWindowHandle().readUInt32LE());
-  });
+  }, recentPicture);
   return layOver({ layers, area: display.bounds, size, type: "image/jpeg" });
 }
 
+/** The capture helper asks eight times a second, and photographing a page that often would keep a core busy. */
+function recentPicture(window: BrowserWindow): Promise<Buffer> {
+  const known = recent.get(window);
+  if (known) return known;
+  const picture = windowPicture(window);
+  recent.set(window, picture);
+  picture.finally(() => setTimeout(() => recent.delete(window), RECENT_MS).unref()).catch(() => {});
+  return picture;
+}
+
 /** Which windows are in the picture is settled at once, however long it takes to draw. */
-async function layersOf(isSeen: (window: BrowserWindow) => boolean): Promise<Layer[]> {
+async function layersOf(isSeen: (window: BrowserWindow) => boolean, pictureOf: typeof windowPicture): Promise<Layer[]> {
   const others = (otherPrograms()?.faces() ?? []).map(({ svg, rect }) =>
     svgLayer(svg, screen.screenToDipRect(null, rect)),
   );
@@ -43,7 +56,7 @@ async function layersOf(isSeen: (window: BrowserWindow) => boolean): Promise<Lay
     .filter((window) => window.isVisible() && isSeen(window))
     .map(async (window): Promise<Layer[]> => {
       // It may close meanwhile.
-      const picture = await windowPicture(window).catch(() => null);
+      const picture = await pictureOf(window).catch(() => null);
       if (!picture) return [];
       const page = { url: `data:image/png;base64,${picture.toString("base64")}`, rect: window.getBounds() };
       return window.state.framed ? [frameOf(window.state), page] : [page];

@@ -119,3 +119,20 @@ test("the first paint waits for the seed, which serves notch and tab for 45 s an
   await clock.fastForward(45_000);
   await overlay.has(":not([data-notchbd])");
 });
+
+test("a piece is masked only while it unfolds or folds", async () => {
+  await using overlay = await open("frost");
+  const card = overlay.page.locator("#card");
+  const mask = () => card.evaluate((piece) => getComputedStyle(piece).maskImage);
+  await overlay.show(failure);
+  await overlay.has(":not([data-first-paint])");
+  await expect.poll(mask, PATIENTLY).toBe("none");
+  await overlay.show(running);
+  expect(await mask()).toContain("gradient");
+  await overlay.settle();
+  const unfolding = await card.evaluate((piece) => {
+    piece.classList.add("on");
+    return getComputedStyle(piece).maskImage;
+  });
+  expect(unfolding).toContain("gradient");
+});
