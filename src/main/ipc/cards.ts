@@ -1,8 +1,7 @@
 import { IPC } from "../../shared/channels/index.ts";
 import { interruptRepairCommit } from "../engine/gates/repairCommit.ts";
-import { updateScribeHud } from "../overlay/cards/scribe.ts";
+import { onScribeHudEnd, scribeHudEndPressed, scribeHudLevel, updateScribeHud } from "../overlay/cards/scribe.ts";
 import { hideSilenceWarning, showSilenceWarning } from "../overlay/cards/silenceWarning.ts";
-import { sendScribeLevel } from "../overlay/paint.ts";
 import { requestLiveCallTakeOver, updateLiveCallOverlay } from "../overlay/side/liveCall.ts";
 import {
   copySnippet,
@@ -19,8 +18,7 @@ import { did, handle, listen } from "./handle.ts";
 export function handleCardRequests(): void {
   handle({
     SCRIBE_HUD_UPDATE: (update) => ({ shown: updateScribeHud(update) }),
-    // The card stays until the web app says that its recording has ended.
-    SCRIBE_HUD_END: () => did(sendTo(getMainAppWindow(), IPC.EVENT_SCRIBE_HUD_END, undefined)),
+    SCRIBE_HUD_END: () => did(scribeHudEndPressed()),
     SHOW_SILENCE_WARNING: showSilenceWarning,
     HIDE_SILENCE_WARNING: ({ appointmentId }) => hideSilenceWarning(appointmentId),
 
@@ -36,5 +34,6 @@ export function handleCardRequests(): void {
     SNIPPET_SEND_REPLY: ({ text }) => ({ ok: sendSnippetReply(text) }),
     SNIPPET_FOCUS: ({ focus }) => did(focusSnippetReply(focus)),
   });
-  listen(IPC.SCRIBE_HUD_LEVEL, sendScribeLevel);
+  listen(IPC.SCRIBE_HUD_LEVEL, scribeHudLevel);
+  onScribeHudEnd(() => sendTo(getMainAppWindow(), IPC.EVENT_SCRIBE_HUD_END, undefined));
 }

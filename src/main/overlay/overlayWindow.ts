@@ -12,6 +12,7 @@ import { hideCursorRing } from "./pointer/agentPointer.ts";
 import { forgetProgress } from "./progress.ts";
 import { applyCaptureShield } from "./shield/captureShield.ts";
 import { shield } from "./shield/shieldState.ts";
+import { isRunOnCallCard } from "./side/liveCall.ts";
 import { flushHudMotionFallback, noteOverlayConsoleLine } from "./trace/consoleLines.ts";
 import { dropPendingHudLines } from "./trace/hudTrace.ts";
 import { presses } from "./waits/presses.ts";
@@ -112,7 +113,7 @@ function forgetClosed(window: BrowserWindow): void {
   forgetOverlayWindow();
   forgetProgress();
   forgetBackdrops();
-  hideCursorRing();
+  if (!isRunOnCallCard()) hideCursorRing();
   forgetPage();
   // Nobody can press anything on it any more.
   presses.emit("dismiss");

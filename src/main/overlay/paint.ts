@@ -10,6 +10,7 @@ import type { SharedWindow } from "./overlayWindow.ts";
 import { showOnPage } from "./page.ts";
 import { syncCursorRingToOverlay } from "./pointer/agentPointer.ts";
 import { clearProgressLine, type ProgressLine } from "./progress.ts";
+import { isRunOnCallCard } from "./side/liveCall.ts";
 import { canTeachLiveRun } from "./waits/teach.ts";
 import { rehomeAgentChrome } from "./window/bounds.ts";
 import { lendKeyboard, takeDecisionKeyboard } from "./window/keyboard.ts";
@@ -35,6 +36,8 @@ export function paintState(painter: Painter, state: OverlayState): void {
   paints += 1;
   if (isOwner(painter)) paintOwnerState(window, painter, state);
   else send(window, withoutPms(state));
+  // A card that was up before a call leaves the pointer to the run on that call's card.
+  if (!painter.ringAllowed && isRunOnCallCard()) return;
   syncCursorRingToOverlay(state, { ringAllowed: painter.ringAllowed, isCurrentOwner: isOwner(painter) });
 }
 

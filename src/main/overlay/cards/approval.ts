@@ -5,7 +5,7 @@ import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/
 import type { QuestionState } from "../../../shared/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { isAutomationOverlayActive, overlayOwnerKind } from "../current.ts";
-import { isLiveCallOverlayActive } from "../side/liveCall.ts";
+import { liveCallHoldsScreen } from "../side/liveCall.ts";
 import { openQuestionCard, type QuestionCard } from "./questionCard.ts";
 
 const APPROVE_ONCE = "Approve";
@@ -37,7 +37,7 @@ let current: { id: string; card: QuestionCard } | null = null;
  */
 export function presentApprovalOnScreen(ask: Ask, onDecide: (id: string, decision: ApprovalDecision) => void): boolean {
   // A run's line on the call's card has no buttons.
-  if (ask.handoff || isLiveCallOverlayActive()) return false;
+  if (ask.handoff || liveCallHoldsScreen()) return false;
   if (current) dismissApprovalOnScreen(current.id);
   else if (isAutomationOverlayActive() && overlayOwnerKind() !== "recording") return false;
 

@@ -37,6 +37,11 @@ describe("who may take the overlay from whom", () => {
     scribe: () => updateScribeHud({}),
   };
   const shows = (state: OverlayState) => () => openAutomationOverlay().setState(state);
+  const runPastCall = () => {
+    updateLiveCallOverlay(callView());
+    openAutomationOverlay();
+    updateLiveCallOverlay(callView({ status: "ended" }));
+  };
   const settle = { kind: "settle", headline: "Booked", detail: "" } as const;
 
   it.each<[string, () => unknown, string]>([
@@ -53,6 +58,7 @@ describe("who may take the overlay from whom", () => {
     ["the silence warning", cards.silence, "silence"],
     ["the scribe card", cards.scribe, "approval prompt silence scribe"],
     ["a live call", () => updateLiveCallOverlay(callView()), "scribe"],
+    ["a run that has outlasted its call", runPastCall, ""],
   ])("from %s", (_, own, takers) => {
     const took = Object.entries(cards).filter(([, show]) => {
       own();

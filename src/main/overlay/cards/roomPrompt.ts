@@ -3,7 +3,7 @@
 import type { QuestionState } from "../../../shared/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { overlayHoldsScreen } from "../current.ts";
-import { isLiveCallOverlayActive } from "../side/liveCall.ts";
+import { liveCallHoldsScreen } from "../side/liveCall.ts";
 import { openQuestionCard, type QuestionCard, VISIT_CARD } from "./questionCard.ts";
 
 const START_APPOINTMENT = "Start appointment";
@@ -50,7 +50,7 @@ let current: (Prompt & { card: QuestionCard }) | null = null;
 export function presentRoomPrompt(request: RoomPromptRequest): boolean {
   if (typeof request.onAnswer !== "function" || !Number.isFinite(request.untilMs)) return false;
   const prompt = withDefaults(request);
-  if (!current && (overlayHoldsScreen() || isLiveCallOverlayActive())) return false;
+  if (!current && (overlayHoldsScreen() || liveCallHoldsScreen())) return false;
 
   const earlier = current?.onAnswer;
   if (prompt.untilMs <= Date.now()) {

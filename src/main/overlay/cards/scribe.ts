@@ -3,12 +3,14 @@
 import type { BrowserWindow } from "electron";
 import type { LiveCallCua } from "../../../shared/channels/automation.ts";
 import type { RecordingState } from "../../../shared/overlayState.ts";
+import { log } from "../../base/log.ts";
 import { every } from "../../base/timing.ts";
 import { getMainAppWindow } from "../../webApp/windows.ts";
 import { overlayOwnerKind, overlaySettleCardNow } from "../current.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";
 import type { OverlayHandle } from "../ownerHandle.ts";
-import { isLiveCallOverlayActive, liveCallCuaNow, onLiveCallOver } from "../side/liveCall.ts";
+import { sendScribeLevel } from "../paint.ts";
+import { isLiveCallOverlayActive, isRunOnCallCard, liveCallCuaNow, onLiveCallOver } from "../side/liveCall.ts";
 import { SETTLE_DWELL_MS } from "../waits/settle.ts";
 import { VISIT_CARD } from "./questionCard.ts";
 
@@ -24,6 +26,7 @@ let stopWatching: (() => void) | null = null;
 let onOverlay: OverlayHandle | null = null;
 /** During a call: the one proxy, whose seconds go on, and the line that it put on the call's card. */
 let onCall: { proxy: OverlayHandle; line: LiveCallCua | null } | null = null;
+let endListener: (() => void) | null = null;
 const watchedWindows = new WeakSet<BrowserWindow>();
 
 /** Takes what the web app says of its recording, null at its end; whether the card shows it. */
@@ -37,6 +40,24 @@ export function updateScribeHud(update: ScribeUpdate | null): boolean {
     stopWatching = null;
   }
   return paint();
+}
+
+export function scribeHudLevel(level: number): void {
+  sendScribeLevel(level);
+}
+
+/** Who hears that End was pressed, in place of whoever did before. */
+export function onScribeHudEnd(listener: () => void): void {
+  endListener = listener;
+}
+
+/** The card stays until the web app says that its recording has ended. */
+export function scribeHudEndPressed(): void {
+  try {
+    endListener?.();
+  } catch (error) {
+    log("overlay", `the recording's end listener threw: ${error}`);
+  }
 }
 
 /** The web app shows its recording itself. */
@@ -64,7 +85,7 @@ function paint(): boolean {
     return false;
   }
   if (overlayOwnerKind() !== "recording" || !onOverlay?.isOwner()) onOverlay = null;
-  const free = onOverlay !== null || overlayIsFree();
+  const free = onOverlay !== null || (overlayIsFree() && !isRunOnCallCard());
   if (free && !onOverlay && isLiveCallOverlayActive()) return paintOnCall(recording.state);
   leaveCall();
   if (!free) return false;

@@ -7,7 +7,7 @@ import { type MicIssueKind, micIssueWords } from "../../../shared/micIssue.ts";
 import type { QuestionState } from "../../../shared/overlayState.ts";
 import { whenDocumentGoes } from "../../webApp/crashedPage.ts";
 import { overlayHoldsScreen } from "../current.ts";
-import { isLiveCallOverlayActive } from "../side/liveCall.ts";
+import { liveCallHoldsScreen } from "../side/liveCall.ts";
 import { openQuestionCard, type QuestionCard, VISIT_CARD } from "./questionCard.ts";
 
 const KEEP_LISTENING = "Keep transcribing";
@@ -48,7 +48,7 @@ export function showSilenceWarning({ appointmentId, endsAtMs }: SilenceWarning, 
     current = { ...current, endsAtMs, ...askedBy(page) };
     return true;
   }
-  if ((!current && overlayHoldsScreen()) || isLiveCallOverlayActive()) return false;
+  if ((!current && overlayHoldsScreen()) || liveCallHoldsScreen()) return false;
   if (endsAtMs <= Date.now()) {
     setTimeout(tell, 0, page, { appointmentId, choice: "timeout" });
     return true;

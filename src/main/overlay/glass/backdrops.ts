@@ -49,11 +49,15 @@ export function syncBackdrop(window: BrowserWindow, progressWasShowing = false):
     stopHudLiveBackdrop("state");
     return;
   }
-  const fps = kind === "recording" || kind === "settle" ? RECORDING_GLASS_FPS : undefined;
-  startHudLiveBackdrop(window, fps, (reason) => {
+  startHudLiveBackdrop(window, liveGlassFpsFor(kind), (reason) => {
     painter.gets = reason === "screen-mismatch" ? "nothing" : "stills";
     if (painter.gets === "nothing") sendTo(window, IPC.EVENT_AUTOMATION_BACKDROP, { clear: true });
   });
+}
+
+/** Undefined leaves the rate to the helper's session. */
+export function liveGlassFpsFor(kind: OverlayState["kind"] | null): number | undefined {
+  return kind === "recording" || kind === "settle" ? RECORDING_GLASS_FPS : undefined;
 }
 
 async function sendAgentBackdrop(window: BrowserWindow, progressWasShowing: boolean): Promise<void> {

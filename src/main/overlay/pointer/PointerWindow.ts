@@ -5,6 +5,7 @@ import { setWindowBounds } from "../window/bounds.ts";
 import { OVER_SCREEN } from "../window/overScreen.ts";
 import {
   arrowWindowBounds,
+  cursorMoved,
   type PointerGeometry,
   type RingLook,
   type RingMode,
@@ -79,7 +80,7 @@ export class PointerWindow {
   follow(): void {
     const at = screen.getCursorScreenPoint();
     const last = this.#geometry;
-    const moved = Math.round(at.x) !== last.x + last.tipX || Math.round(at.y) !== last.y + last.tipY;
+    const moved = cursorMoved({ x: last.x + last.tipX, y: last.y + last.tipY }, at);
     if (this.#placed && !moved && !this.#settlePending) return;
     this.#geometry = arrowWindowBounds(at, last.scale, screen.getDisplayNearestPoint(at).scaleFactor || 1);
     this.#settlePending = !this.#placed || this.#geometry.dpi !== last.dpi;

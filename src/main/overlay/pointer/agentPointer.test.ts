@@ -1,17 +1,20 @@
 import { powerMonitor } from "electron";
-import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { callView } from "../../../../dev/gallery/sideCards.ts";
 import { inPage, screen, stateOf, until, useOwnWindows, usePracticeDesktop } from "../../../../test/ownWindows.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { cedeForegroundToPMS } from "../../engine/handOff/cede.ts";
 import { windowOf } from "../../webApp/windows.ts";
+import { updateScribeHud } from "../cards/scribe.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";
-import { updateLiveCallOverlay } from "../side/liveCall.ts";
+import { destroyLiveCallOverlay, updateLiveCallOverlay } from "../side/liveCall.ts";
 import { openAgentLane } from "../trace/agentLane.ts";
-import { reapplyCursorRing, watchScreenLock } from "./agentPointer.ts";
+import { cursorRingSnapshot, reapplyCursorRing, watchScreenLock } from "./agentPointer.ts";
 
 useOwnWindows();
 const stage = usePracticeDesktop();
 beforeAll(watchScreenLock);
+afterEach(destroyLiveCallOverlay);
 // The size is read once.
 beforeEach(() => void vi.spyOn(stage.desktop, "registryValue").mockReturnValue(48 as never));
 
@@ -107,13 +110,27 @@ test.each<[string, (window: Electron.BrowserWindow) => void]>([
 });
 
 test("a run on a call's card has the pointer too", async () => {
-  updateLiveCallOverlay({ callId: "1", status: "live", verified: false, transcript: [], takeoverConfigured: false });
+  updateLiveCallOverlay(callView());
   const proxy = openAutomationOverlay();
   await shows("costume", "driving");
   proxy.setState({ kind: "question" });
   await shows("costume", "paused");
   proxy.destroy();
   expect(windowOf("pointer")).toBeNull();
+});
+
+test("a recording's card from before the call leaves that run its pointer", () => {
+  updateScribeHud({});
+  updateLiveCallOverlay(callView());
+  const proxy = openAutomationOverlay();
+  const pointer = windowOf("pointer");
+  updateScribeHud({});
+  updateScribeHud(null);
+  vi.advanceTimersByTime(480);
+  expect([windowOf("overlay"), pointer?.isDestroyed()]).toEqual([null, false]);
+  expect(cursorRingSnapshot()).toMatchObject({ mode: "driving", polling: true, cursorScale: 1.5 });
+  proxy.destroy();
+  expect(cursorRingSnapshot()).toMatchObject({ mode: null, polling: false, windowAlive: false });
 });
 
 // Last: a refused hide holds for the rest of the process.

@@ -1,5 +1,5 @@
 // The agent's pointer: it follows the mouse during a run, and shows whose hand is on it.
-import { powerMonitor } from "electron";
+import { type BrowserWindow, powerMonitor } from "electron";
 import type { OverlayState } from "../../../shared/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
@@ -8,12 +8,16 @@ import { desktop } from "../../platform/desktop.ts";
 import { PointerWindow } from "./PointerWindow.ts";
 import {
   CURSOR_BASE_SIZE_DEFAULT,
+  cursorScaleForBaseSize,
   decideRing,
   holdActive,
   holdDeadline,
+  RING_POLL_MS,
+  RING_WATCHDOG_MS,
   type RingLook,
   type RingMode,
   resolveCursorBaseSize,
+  watchdogExpired,
 } from "./pointerRules.ts";
 import {
   releaseSystemCursor,
@@ -22,8 +26,6 @@ import {
   systemCursorHideAvailable,
 } from "./systemCursor.ts";
 
-const RING_POLL_MS = 16;
-const RING_WATCHDOG_MS = 300_000;
 const CREATION_RETRY_MS = 60_000;
 
 interface Input {
@@ -37,10 +39,12 @@ let mode: RingMode | null = null;
 let lastInput: Input | null = null;
 /** Runs from the last state that showed the pointer: a run that has fallen silent mustn't keep the mouse for ever. */
 let watchdog: NodeJS.Timeout | undefined;
+let lastUpdateMs: number | null = null;
 let holdUntilMs = 0;
 let screenLocked = false;
 let captureProtected = true;
-let cursorScale: number | undefined;
+/** Read once, when the pointer first shows. */
+let cursorBaseSizePx: number | undefined;
 let creationFailedAtMs = Number.NEGATIVE_INFINITY;
 let failureTold = false;
 
@@ -51,6 +55,7 @@ export function syncCursorRingToOverlay(
 ): void {
   apply({ state, ringAllowed: options.ringAllowed }, options.isCurrentOwner);
   if (!options.isCurrentOwner) return;
+  lastUpdateMs = Date.now();
   clearTimeout(watchdog);
   watchdog = setTimeout(hideCursorRing, RING_WATCHDOG_MS).unref();
 }
@@ -58,13 +63,15 @@ export function syncCursorRingToOverlay(
 /** Until the overlay's next state; neither the settings nor an unlock bring it back. */
 export function hideCursorRing(): void {
   lastInput = null;
+  lastUpdateMs = null;
   clearTimeout(watchdog);
   applyHidden();
 }
 
 /** After a change that the last state knows nothing of. */
 export function reapplyCursorRing(): void {
-  if (lastInput) apply(lastInput, true);
+  if (watchdogExpired(lastUpdateMs, Date.now())) hideCursorRing();
+  else if (lastInput) apply(lastInput, true);
 }
 
 /** Keeps the pointer where it is while the engine takes the mouse out of its own way. */
@@ -77,6 +84,33 @@ export function setAgentPointerCaptureProtection(on: boolean): void {
   if (on === captureProtected) return;
   captureProtected = on;
   pointer?.window.setContentProtection(on);
+}
+
+export function agentPointerCaptureProtected(): boolean {
+  return captureProtected;
+}
+
+export function getAgentPointerWindowForShield(): BrowserWindow | null {
+  return pointer?.window ?? null;
+}
+
+export function cursorRingEnabled(): boolean {
+  return getSettings().appearance?.cursorRing !== false;
+}
+
+/** How the pointer stands, for whoever looks for a fault. */
+export function cursorRingSnapshot() {
+  const size = cursorBaseSizePx ?? CURSOR_BASE_SIZE_DEFAULT;
+  return {
+    visible: pointer?.isShown ?? false,
+    mode,
+    polling: stopFollowing !== null,
+    lastUpdateMs,
+    windowAlive: pointer !== null,
+    cursorBaseSizePx: size,
+    cursorScale: cursorScaleForBaseSize(size),
+    held: holdActive(holdUntilMs, Date.now()),
+  };
 }
 
 /** Once, at start-up: a run may begin while the screen is locked. */
@@ -98,8 +132,7 @@ export function destroyCursorRing(): void {
 /** Whatever goes wrong with the pointer, the run goes on. */
 function apply(input: Input, isCurrentOwner: boolean): void {
   try {
-    const enabled = getSettings().appearance?.cursorRing !== false;
-    const decision = decideRing({ ...input, isCurrentOwner, enabled, screenLocked });
+    const decision = decideRing({ ...input, isCurrentOwner, enabled: cursorRingEnabled(), screenLocked });
     if (decision.action === "ignore") return;
     lastInput = input;
     if (decision.action === "show") applyVisible(decision.mode);
@@ -143,9 +176,9 @@ function follow(): void {
 
 function openWindow(): void {
   if (Date.now() - creationFailedAtMs < CREATION_RETRY_MS) return;
-  cursorScale ??= readCursorBaseSize() / CURSOR_BASE_SIZE_DEFAULT;
+  cursorBaseSizePx ??= readCursorBaseSize();
   try {
-    const opened: PointerWindow = new PointerWindow(cursorScale, {
+    const opened: PointerWindow = new PointerWindow(cursorScaleForBaseSize(cursorBaseSizePx), {
       onPainted: () => pointer === opened && dress(),
       onLost() {
         if (pointer !== opened) return;
@@ -169,6 +202,7 @@ function letGo() {
   const window = pointer?.window;
   pointer = null;
   stopFollowing?.();
+  stopFollowing = null;
   releaseSystemCursor();
   return window;
 }

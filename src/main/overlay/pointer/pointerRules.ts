@@ -1,12 +1,14 @@
 // When the agent's pointer shows, how large it is, and where its window lies.
 import type { Rect } from "../../../shared/chromeGeometry.ts";
 import type { OverlayState } from "../../../shared/overlayState.ts";
+import { ARROW_MARGIN, arrowBoundsForScale } from "./arrows.ts";
 
+export const RING_POLL_MS = 16;
+export const RING_WATCHDOG_MS = 300_000;
 export const RING_HOLD_MAX_MS = 8000;
 export const CURSOR_BASE_SIZE_DEFAULT = 32;
-/** The box of Windows' arrow, and the room for the glow around it, in pixels of a pointer of the default size. */
-const ARROW_BOX = { width: 12.4, height: 18.7 };
-const ARROW_MARGIN = 30;
+
+type Point = { x: number; y: number };
 
 /** Whose hand is on the mouse: the agent's, or a person's. */
 export type RingMode = "driving" | "paused";
@@ -40,15 +42,16 @@ export function decideRing({ state, isCurrentOwner, enabled, ringAllowed, screen
   return mode ? { action: "show", mode } : { action: "hide", reason: `state:${state.kind}` };
 }
 
-export function arrowWindowBounds(hotspot: { x: number; y: number }, scale: number, dpi: number): PointerGeometry {
+export function arrowWindowBounds(hotspot: Point, scale: number, dpi: number): PointerGeometry {
+  const arrow = arrowBoundsForScale(scale);
   const margin = Math.ceil(ARROW_MARGIN * scale);
   const grid = dipGridForScale(dpi);
-  const side = (arrow: number) => Math.ceil((Math.ceil(arrow * scale) + 2 * margin) / grid) * grid;
+  const side = (length: number) => Math.ceil((Math.ceil(length) + 2 * margin) / grid) * grid;
   return {
     x: Math.round(hotspot.x) - margin,
     y: Math.round(hotspot.y) - margin,
-    width: side(ARROW_BOX.width),
-    height: side(ARROW_BOX.height),
+    width: side(arrow.width),
+    height: side(arrow.height),
     tipX: margin,
     tipY: margin,
     scale,
@@ -56,9 +59,26 @@ export function arrowWindowBounds(hotspot: { x: number; y: number }, scale: numb
   };
 }
 
+export function ringPhysicalRect({ x, y, width, height }: Rect, scale: number): Rect {
+  const px = (dip: number) => Math.round(dip * scale);
+  return { x: px(x), y: px(y), width: px(width), height: px(height) };
+}
+
+export function cursorMoved(prev: Point | null, next: Point): boolean {
+  return !prev || Math.round(prev.x) !== Math.round(next.x) || Math.round(prev.y) !== Math.round(next.y);
+}
+
+export function cursorScaleForBaseSize(size: number): number {
+  return Number.isFinite(size) && size > 0 ? size / CURSOR_BASE_SIZE_DEFAULT : 1;
+}
+
 /** From the two places where Windows keeps the size of the person's pointer. */
 export function resolveCursorBaseSize(cursorBaseSize: unknown, cursorSize: unknown): number {
   return cursorBaseSizeFromValue(cursorBaseSize) ?? cursorBaseSizeFromValue(cursorSize) ?? CURSOR_BASE_SIZE_DEFAULT;
+}
+
+export function watchdogExpired(lastMs: number | null, nowMs: number, limitMs = RING_WATCHDOG_MS): boolean {
+  return lastMs === null || nowMs - lastMs >= limitMs;
 }
 
 export function holdDeadline(nowMs: number, ms?: number | null): number {
@@ -81,7 +101,7 @@ export function rendererApplyScript(mode: RingMode, { scale, tipX, tipY }: Point
   }`;
 }
 
-function ringModeForState(state: OverlayState): RingMode | null {
+export function ringModeForState(state: OverlayState): RingMode | null {
   if (state.kind === "question") return "paused";
   // In a demonstration the mouse is the person's all along.
   if (state.kind !== "running" || state.teach || state.finish) return null;
@@ -89,12 +109,12 @@ function ringModeForState(state: OverlayState): RingMode | null {
 }
 
 /** A window whose sides are multiples of this covers whole physical pixels. */
-function dipGridForScale(dpi: number): number {
+export function dipGridForScale(dpi: number): number {
   return [1, 2, 3, 4, 5, 6, 7, 8].find((grid) => Math.abs(grid * dpi - Math.round(grid * dpi)) <= 1e-6) ?? 1;
 }
 
 /** Small numbers are steps of the slider in Windows' settings, the others pixels. */
-function cursorBaseSizeFromValue(value: unknown): number | null {
+export function cursorBaseSizeFromValue(value: unknown): number | null {
   const n = typeof value === "number" ? Math.round(value) : 0;
   if (n >= 1 && n <= 15) return CURSOR_BASE_SIZE_DEFAULT + (n - 1) * 16;
   return n >= 16 && n <= 512 ? n : null;

@@ -15,7 +15,13 @@ import {
   resolveCaptureShieldRequest,
   SHIELD_RELEASE_DECAY_MS,
 } from "./holdRules.ts";
-import { isCaptureShieldHeld, overlayWantsProtection, type ShieldSession, shield } from "./shieldState.ts";
+import {
+  agentCaptureModeNow,
+  isCaptureShieldHeld,
+  overlayWantsProtection,
+  type ShieldSession,
+  shield,
+} from "./shieldState.ts";
 
 /** Windows needs this long to compose the screen without our windows. */
 export const SHIELD_COMPOSE_SETTLE_MS = 40;
@@ -51,7 +57,7 @@ export function applyCaptureShield(): void {
   const overlay = liveOverlayWindow();
   if (overlay) shieldOverlay(overlay, held);
   else shield.overlayHiddenByShield = false;
-  setAgentPointerCaptureProtection(held || shield.lane?.captureMode !== "exclude");
+  setAgentPointerCaptureProtection(held || agentCaptureModeNow() !== "exclude");
 }
 
 function shieldOverlay(window: BrowserWindow, held: boolean): void {
@@ -81,7 +87,7 @@ function takeRequest(text: string): void {
 }
 
 function takeRelease(text: string): void {
-  const atOnce = overlayIsAgentChrome() && shield.lane !== null && shield.lane.captureMode !== "shield";
+  const atOnce = overlayIsAgentChrome() && shield.lane !== null && agentCaptureModeNow() !== "shield";
   const decayMs = atOnce ? 0 : SHIELD_RELEASE_DECAY_MS;
   const until = resolveCaptureShieldRelease(text, shield.nonce, Date.now(), shield.holdUntilMs, decayMs);
   if (until !== null) holdUntil(until);

@@ -29,6 +29,11 @@ export function isCaptureShieldHeld(): boolean {
   return Date.now() < shield.holdUntilMs;
 }
 
+/** How the engine at work keeps our windows out of its screenshots; null until it has said so. */
+export function agentCaptureModeNow(): CaptureMode["mode"] | null {
+  return shield.lane?.captureMode ?? null;
+}
+
 /** An engine that doesn't announce its screenshots may take one at any moment. */
 export function isProtectionProvisional(): boolean {
   return shield.session !== null && !shield.session.spoke;

@@ -1,23 +1,22 @@
 import type { BrowserWindow } from "electron";
-import { windowOf } from "../../webApp/windows.ts";
-
-/** The engine knows each by its kind. */
-const SHIELDED = [
-  { role: "overlay", kind: "automation" },
-  { role: "live-call", kind: "live-call" },
-  { role: "snippet", kind: "snippet" },
-  { role: "pointer", kind: "pointer" },
-] as const;
+import { liveOverlayWindow } from "../current.ts";
+import { getAgentPointerWindowForShield } from "../pointer/agentPointer.ts";
+import { getLiveCallWindowForShield } from "../side/liveCall.ts";
+import { getSnippetWindowForShield } from "../side/snippet.ts";
 
 export interface ShieldedWindow {
-  kind: (typeof SHIELDED)[number]["kind"];
+  /** What the engine knows it by. */
+  kind: "automation" | "live-call" | "snippet" | "pointer";
   window: BrowserWindow;
 }
 
 /** Those of our windows that float above the practice software while the engine works in it. */
 export function shieldedWindows(): ShieldedWindow[] {
-  return SHIELDED.flatMap(({ role, kind }) => {
-    const window = windowOf(role);
-    return window ? [{ kind, window }] : [];
-  });
+  const floating = [
+    ["automation", liveOverlayWindow()],
+    ["live-call", getLiveCallWindowForShield()],
+    ["snippet", getSnippetWindowForShield()],
+    ["pointer", getAgentPointerWindowForShield()],
+  ] as const;
+  return floating.flatMap(([kind, window]) => (window ? [{ kind, window }] : []));
 }

@@ -15,6 +15,7 @@ const LINGER_AFTER_END_MS = 6000;
 
 let lastView: LiveCallView | null = null;
 let lastCua: LiveCallCua | null = null;
+let lineIsOfRun = false;
 let closeTimer: NodeJS.Timeout | null = null;
 let stopWatchingPage: (() => void) | null = null;
 let clickThroughLocked = false;
@@ -62,13 +63,20 @@ export function onLiveCallOver(listener: () => void): () => void {
   return () => overListeners.delete(listener);
 }
 
-export function getLiveCallWindowForProxy(): BrowserWindow | null {
-  return card.window;
+/** Whether a run is at work on the strip. It may outlast its call. */
+export function isRunOnCallCard(): boolean {
+  return card.window !== null && lastCua?.kind === "running" && lineIsOfRun;
 }
 
-/** Sets or clears the strip's line. */
-export function pushLiveCallCua(cua: LiveCallCua | null): void {
+/** While this holds no question comes up over the screen. */
+export function liveCallHoldsScreen(): boolean {
+  return isLiveCallOverlayActive() || isRunOnCallCard();
+}
+
+/** Sets or clears the strip's line: a run's, or that of a visit which is being recorded. */
+export function pushLiveCallCua(cua: LiveCallCua | null, ofRun = true): void {
   lastCua = cua;
+  lineIsOfRun = ofRun;
   repaint();
 }
 
@@ -114,6 +122,9 @@ export function setLiveCallCaptureShield(held: boolean): void {
   card.window?.setContentProtection(protectedBetweenHolds());
 }
 
+export const isLiveCallWindow = (window: BrowserWindow) => window === card.window;
+export const getLiveCallWindowForProxy = () => card.window;
+export const getLiveCallWindowForShield = () => card.window;
 export const startLiveCallDrag = () => card.startDrag();
 export const endLiveCallDrag = () => card.endDrag();
 
@@ -125,7 +136,7 @@ function repaint(): void {
 
 /** The strip is all that shows of its run, and no engine may work the screen unannounced. */
 function keepRunInSight(crashedAgain: boolean): void {
-  if (!lastView || lastCua?.kind !== "running") return;
+  if (!lastView || lastCua?.kind !== "running" || !lineIsOfRun) return;
   if (crashedAgain) cancelAutomationByUser();
   else card.show({ view: lastView, cua: lastCua });
 }

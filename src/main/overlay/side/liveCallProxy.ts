@@ -35,7 +35,7 @@ export function liveCallProxyHandle(initialStep: OverlayStep | undefined, ringAl
     },
     isOwner: () => true,
     setState(state) {
-      pushLiveCallCua(lineOf(state, madeAtMs));
+      pushLiveCallCua(lineOf(state, madeAtMs), state.kind !== "recording");
       syncPointer(state);
     },
     leave: clear,

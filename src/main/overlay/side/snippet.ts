@@ -1,6 +1,6 @@
 // A text from support, mostly a command for the person to run, and their reply. The program never runs it itself.
 
-import { clipboard, type Point, type Rectangle, screen } from "electron";
+import { type BrowserWindow, clipboard, type Point, type Rectangle, screen } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
 import { log } from "../../base/log.ts";
 import { at, every } from "../../base/timing.ts";
@@ -89,6 +89,8 @@ export function focusSnippetReply(focus: boolean): void {
   noteSelfRefocus();
 }
 
+export const isSnippetWindow = (window: BrowserWindow) => window === card.window;
+export const getSnippetWindowForShield = () => card.window;
 export const setSnippetMouseInteractive = (interactive: boolean) => card.setHovered(interactive);
 export const setSnippetCaptureShield = (held: boolean) => card.setShieldHeld(held);
 export const startSnippetDrag = () => card.startDrag();

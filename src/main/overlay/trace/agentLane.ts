@@ -75,6 +75,27 @@ export function openAgentLane({ protectFile, journal }: ScreenRun): RunWatch {
   };
 }
 
+/** Whether somebody sees the engine think, and if not, why. */
+export function hudLaneDecision() {
+  const phase = progressLineNow()?.phase() ?? "none";
+  const closed = !liveOverlayWindow()
+    ? "no-overlay"
+    : !overlayIsAgentChrome()
+      ? "card-chrome"
+      : phase === "none"
+        ? "no-progress-hud"
+        : phase === "ended"
+          ? "run-ended"
+          : isLiveCallOverlayActive()
+            ? "live-call"
+            : null;
+  return { open: closed === null, reason: closed ?? "agent-chrome", phase, glass: overlayGlassNow() };
+}
+
+export function progressHudListening(): boolean {
+  return hudLaneDecision().open;
+}
+
 function beginAgentLaneSession(backdropDir: string | null, journal: RunJournal): AgentLaneSession {
   const lane: AgentLaneSession = {
     frames: backdropDir ? { backdropDir, lastSeq: -1, isOpen: () => shield.lane === lane } : null,
@@ -113,21 +134,4 @@ function noteAgentCaptureMode(lane: AgentLaneSession, { mode }: CaptureMode): vo
   lane.captureMode = mode;
   if (mode === "exclude" && shield.session) shield.session.spoke = true;
   applyCaptureShield();
-}
-
-/** Whether somebody sees the engine think, and if not, why. */
-function hudLaneDecision() {
-  const phase = progressLineNow()?.phase() ?? "none";
-  const closed = !liveOverlayWindow()
-    ? "no-overlay"
-    : !overlayIsAgentChrome()
-      ? "card-chrome"
-      : phase === "none"
-        ? "no-progress-hud"
-        : phase === "ended"
-          ? "run-ended"
-          : isLiveCallOverlayActive()
-            ? "live-call"
-            : null;
-  return { open: closed === null, reason: closed ?? "agent-chrome", phase, glass: overlayGlassNow() };
 }

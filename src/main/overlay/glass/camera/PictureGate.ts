@@ -5,19 +5,26 @@ import type { FrameVerdict } from "../../../../shared/frameMatch.ts";
 import { withTimeout } from "../../../base/timing.ts";
 import type { LiveFrame } from "./helperProtocol.ts";
 
-const LIVE_BACKDROP_RESEND_MS = 1000;
-const LIVE_BACKDROP_BLANK_LIMIT = 3;
-const LIVE_BACKDROP_VERIFY_MS = 3000;
-const LIVE_BACKDROP_RECHECK_MS = 700;
-const LIVE_BACKDROP_MISMATCH_LIMIT = 2;
-const LIVE_BACKDROP_HOLD_MAX_MS = 6000;
-const LIVE_BACKDROP_VERIFY_TIMEOUT_MS = 1500;
+export const LIVE_BACKDROP_RESEND_MS = 1000;
+export const LIVE_BACKDROP_BLANK_LIMIT = 3;
+export const LIVE_BACKDROP_VERIFY_MS = 3000;
+export const LIVE_BACKDROP_RECHECK_MS = 700;
+export const LIVE_BACKDROP_MISMATCH_LIMIT = 2;
+export const LIVE_BACKDROP_HOLD_MAX_MS = 6000;
+export const LIVE_BACKDROP_VERIFY_TIMEOUT_MS = 1500;
 
 export interface PictureTaker {
   /** Whether the picture was taken. */
   deliver(frame: LiveFrame): boolean;
-  isBlank(jpeg: Buffer): boolean;
-  verify(frame: LiveFrame): Promise<FrameVerdict>;
+  /** Without it no picture is blank. */
+  isBlank?(jpeg: Buffer): boolean;
+  /** Without it no picture is held back. */
+  verify?(frame: LiveFrame): FrameVerdict | Promise<FrameVerdict>;
+  resendMs?: number;
+  verifyMs?: number;
+  recheckMs?: number;
+  holdMaxMs?: number;
+  verifyTimeoutMs?: number;
 }
 
 let picturesOffered = 0;
@@ -47,13 +54,14 @@ export class PictureGate {
   }
 
   take(picture: Omit<LiveFrame, "seq">): void {
+    const { resendMs = LIVE_BACKDROP_RESEND_MS } = this.#taker;
     const repeats = this.#lastSent?.jpeg.equals(picture.jpeg) ?? false;
     const blank = !repeats && this.#looksBlank(picture.jpeg);
     this.#blankRun = blank ? this.#blankRun + 1 : 0;
     if (blank) {
       this.counts.blank += 1;
       if (this.#blankRun >= LIVE_BACKDROP_BLANK_LIMIT && this.counts.sent === 0) this.#giveUp("blank-frame");
-    } else if (repeats && performance.now() - Number(this.#lastSent?.atMs) < LIVE_BACKDROP_RESEND_MS) {
+    } else if (repeats && performance.now() - Number(this.#lastSent?.atMs) < resendMs) {
       this.counts.same += 1;
     } else {
       picturesOffered += 1;
@@ -67,16 +75,17 @@ export class PictureGate {
   }
 
   #looksBlank(jpeg: Buffer): boolean {
-    const blank = this.#lastBlank?.equals(jpeg) || holds(() => this.#taker.isBlank(jpeg));
+    const blank = this.#lastBlank?.equals(jpeg) || holds(() => this.#taker.isBlank?.(jpeg) === true);
     this.#lastBlank = blank ? jpeg : null;
     return blank;
   }
 
   #offer(frame: LiveFrame): void {
+    const { verify, verifyMs = LIVE_BACKDROP_VERIFY_MS } = this.#taker;
     this.#lastOffered = frame;
-    if (this.#verdict === "match" || this.#verdict === "unknown") {
+    if (!verify || this.#verdict === "match" || this.#verdict === "unknown") {
       this.#handOn(frame);
-      if (!this.#recheck && performance.now() - this.#verdictAtMs >= LIVE_BACKDROP_VERIFY_MS) void this.#check(frame);
+      if (!this.#recheck && performance.now() - this.#verdictAtMs >= verifyMs) void this.#check(frame);
       return;
     }
     this.#held = frame;
@@ -86,9 +95,10 @@ export class PictureGate {
   }
 
   async #check(frame: LiveFrame): Promise<void> {
-    if (this.#checking || this.#closed) return;
+    const { verify, verifyTimeoutMs = LIVE_BACKDROP_VERIFY_TIMEOUT_MS } = this.#taker;
+    if (!verify || this.#checking || this.#closed) return;
     this.#checking = true;
-    const asking = withTimeout(this.#taker.verify(frame), LIVE_BACKDROP_VERIFY_TIMEOUT_MS, "no verdict");
+    const asking = withTimeout((async () => verify(frame))(), verifyTimeoutMs, "no verdict");
     const verdict = await asking.catch(() => "unknown" as const);
     this.#checking = false;
     if (!this.#closed) this.#onVerdict(verdict);
@@ -118,12 +128,14 @@ export class PictureGate {
   }
 
   #keepHolding(): void {
-    if (performance.now() - Number(this.#heldSinceMs) >= LIVE_BACKDROP_HOLD_MAX_MS) this.#giveUp("screen-mismatch");
+    const { holdMaxMs = LIVE_BACKDROP_HOLD_MAX_MS } = this.#taker;
+    if (performance.now() - Number(this.#heldSinceMs) >= holdMaxMs) this.#giveUp("screen-mismatch");
     else this.#scheduleRecheck();
   }
 
   #scheduleRecheck(): void {
-    const waitMs = Math.max(0, this.#verdictAtMs + LIVE_BACKDROP_RECHECK_MS - performance.now());
+    const { recheckMs = LIVE_BACKDROP_RECHECK_MS } = this.#taker;
+    const waitMs = Math.max(0, this.#verdictAtMs + recheckMs - performance.now());
     this.#recheck ??= setTimeout(() => {
       this.#recheck = undefined;
       if (this.#lastOffered) void this.#check(this.#lastOffered);

@@ -94,7 +94,7 @@ export function sameEdges(edges: Edges, { x, y, width, height }: Rect): boolean 
   return [x, y, x + width, y + height].every((edge, at) => Math.abs(edge - Number(edges[at])) <= 1);
 }
 
-function asRect(raw: unknown): Edges | null {
+export function asRect(raw: unknown): Edges | null {
   if (!Array.isArray(raw) || raw.length !== 4 || !raw.every(Number.isFinite)) return null;
   const edges = raw.map(Math.round) as Edges;
   return edges[2] > edges[0] && edges[3] > edges[1] ? edges : null;

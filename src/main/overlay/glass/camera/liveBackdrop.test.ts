@@ -26,7 +26,7 @@ async function film(camera: EngineWishes["camera"], options: Partial<LiveBackdro
       return true;
     },
     isBlank: jpegLooksBlank,
-    verify: async () => "match",
+    verify: () => "match",
     onEnd: resolve,
     frameTimeoutMs: 30_000,
     filterTimeoutMs: 30_000,
@@ -57,7 +57,7 @@ test.each<[string, EngineWishes["camera"], Partial<LiveBackdropOptions>?]>([
   ["frame-timeout", { trouble: "is slow" }, { frameTimeoutMs: 100 }],
   ["blank-frame", { shows: "nothing" }],
   ["helper-exit", { shows: "another screen", trouble: "dies in a frame" }],
-  ["screen-mismatch", { shows: "another screen" }, { verify: async () => "mismatch" }],
+  ["screen-mismatch", { shows: "another screen" }, { verify: () => "mismatch" }],
   ["capture-no-screen", {}],
 ])("a helper is given up, and ended: %s", async (fallback, camera, options) => {
   expect((await film(camera, options)).summary).toMatchObject({ ended: "fallback", fallback, sent: 0 });

@@ -14,11 +14,12 @@ import {
 } from "./helperProtocol.ts";
 import { PictureGate, type PictureTaker } from "./PictureGate.ts";
 
-const LIVE_BACKDROP_FPS = 8;
-const LIVE_BACKDROP_MAX_SIDE = 1280;
-const LIVE_BACKDROP_FRAME_TIMEOUT_MS = 1000;
-const LIVE_BACKDROP_HELLO_TIMEOUT_MS = 15_000;
-const LIVE_BACKDROP_FILTER_TIMEOUT_MS = 3000;
+export const LIVE_BACKDROP_FPS = 8;
+export const LIVE_BACKDROP_MAX_SIDE = 1280;
+export const LIVE_BACKDROP_FRAME_TIMEOUT_MS = 1000;
+export const LIVE_BACKDROP_HELLO_TIMEOUT_MS = 15_000;
+export const LIVE_BACKDROP_FILTER_TIMEOUT_MS = 3000;
+const MIN_SIDE = 64;
 const QUIT_GRACE_MS = 300;
 
 export interface LiveBackdropOptions extends PictureTaker {
@@ -26,8 +27,10 @@ export interface LiveBackdropOptions extends PictureTaker {
   /** Asked before every request; null once there is nothing to film for. */
   target(): CaptureTarget | null;
   /** Called once, and never before the start has returned. */
-  onEnd(summary: LiveBackdropSummary): void;
+  onEnd?(summary: LiveBackdropSummary): void;
   fps?: number;
+  /** Of the pictures, in pixels. */
+  maxSide?: number;
   frameTimeoutMs?: number;
   helloTimeoutMs?: number;
   filterTimeoutMs?: number;
@@ -154,7 +157,8 @@ class Session implements LiveBackdropSession {
     this.#phase = "inflight";
     this.#limit(this.#options.frameTimeoutMs ?? LIVE_BACKDROP_FRAME_TIMEOUT_MS, "frame-timeout");
     const { rect, exclude } = target;
-    this.#ask({ id, op: "capture", rect, exclude, backdrop: LIVE_BACKDROP_MAX_SIDE }, { id, op: "ping" });
+    const backdrop = Math.max(MIN_SIDE, Math.round(this.#options.maxSide ?? LIVE_BACKDROP_MAX_SIDE));
+    this.#ask({ id, op: "capture", rect, exclude, backdrop }, { id, op: "ping" });
   }
 
   #takeReply(frame: HelperFrame): void {
@@ -227,7 +231,7 @@ class Session implements LiveBackdropSession {
     else if (child) setTimeout(killProcessTree, QUIT_GRACE_MS, child).unref();
 
     const seconds = (performance.now() - (this.#firstRequestAtMs ?? 0)) / 1000;
-    this.#options.onEnd({
+    this.#options.onEnd?.({
       ...this.#gate.counts,
       frames: this.#frames,
       meanMs: mean(this.#roundTrips),
