@@ -206,8 +206,12 @@ class Session implements LiveBackdropSession {
     else this.#fail("helper-pipe");
   }
 
+  /** When this process was held up itself, an answer that came in time is read first. */
   #limit(ms: number, reason: string): void {
-    this.#after(ms, () => this.#fail(reason));
+    this.#after(ms, () => {
+      const expired = this.#timer;
+      setImmediate(() => this.#timer === expired && this.#fail(reason));
+    });
   }
 
   #after(ms: number, call: () => void): void {
