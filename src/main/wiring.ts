@@ -9,18 +9,17 @@ import {
   watchScreenRun,
 } from "./engine/ports.ts";
 import { getCuaVersionInfo } from "./engine/version/versionInfo.ts";
-import { probePmsVersion as versionOfRunningPms } from "./fleet/pmsVersion.ts";
 import { syncFleetState } from "./fleet/syncState.ts";
 import { startDemo as recordDemo } from "./learning/demo/start.ts";
 import { isAutomationOverlayActive } from "./overlay/current.ts";
-import { correctionFlow } from "./overlay/ports.ts";
+import { canOfferFix, offerFixOnOverlay } from "./overlay/ports.ts";
 import { isLiveCallOverlayActive } from "./overlay/side/liveCall.ts";
 import { openAgentLane } from "./overlay/trace/agentLane.ts";
 import { rewindPrefPullCursor } from "./preferences/clinic.ts";
 import { showMainWindowForStart } from "./room/ports.ts";
 import { showMainWindow } from "./shell/secondLaunch.ts";
-import { armCorrectionForRunEnd as armChooser, canOfferFix, offerFixOnOverlay } from "./tasks/corrections/chooser.ts";
-import { probePmsVersion, resolveAdapterIdForPms, startDemo } from "./tasks/ports.ts";
+import * as chooser from "./tasks/corrections/chooser.ts";
+import { resolveAdapterIdForPms, startDemo } from "./tasks/ports.ts";
 import { activeVersion, getActiveCUASourceDir } from "./updates/overTheAir/engineUpdates.ts";
 import { appUpdateInstallInFlight } from "./updates/program/appUpdates.ts";
 import { noteEngineImportError, runtimeIsHealthy } from "./updates/runtime/runtimeSelfCheck.ts";
@@ -32,11 +31,11 @@ export function connectRooms(): void {
   activeEngineFolder.connect(getActiveCUASourceDir);
   activeEngineVersion.connect(activeVersion);
   watchScreenRun.connect(openAgentLane);
-  correctionFlow.connect(() => ({ canOfferFix, offerFixOnOverlay }));
-  armCorrectionForRunEnd.connect(armChooser);
+  canOfferFix.connect(chooser.canOfferFix);
+  offerFixOnOverlay.connect(chooser.offerFixOnOverlay);
+  armCorrectionForRunEnd.connect(chooser.armCorrectionForRunEnd);
   resolveAdapterIdForPms.connect((pmsId) => adapterRegistry.resolveAdapterIdForPms(pmsId));
   startDemo.connect(recordDemo);
-  probePmsVersion.connect(versionOfRunningPms);
   rewindPrefPullCursor.connect(() => void syncFleetState({ resetPrefCursor: true }));
   busyElsewhere.connect(() => {
     if (isAutomationOverlayActive()) return "overlay";

@@ -16,7 +16,7 @@ export const FAILURE_CODES = [
   "user_reported",
   "unknown",
 ] as const;
-export type FailureCode = (typeof FAILURE_CODES)[number];
+type FailureCode = (typeof FAILURE_CODES)[number];
 
 export function toFailureCode(value: unknown): FailureCode {
   return FAILURE_CODES.find((code) => code === value) ?? "unknown";

@@ -86,7 +86,7 @@ export interface QuestionState {
   steady?: boolean;
 }
 
-export type QuestionIcon = "microphone" | "stop-circle" | "calendar-plus" | "play-circle" | "prohibit";
+type QuestionIcon = "microphone" | "stop-circle" | "calendar-plus" | "play-circle" | "prohibit";
 
 export interface KeyboardPms {
   hwnd: string | null;

@@ -18,7 +18,7 @@ export interface ProgressHudModel {
   thinkingAtMs: number;
 }
 
-export type ProgressMark = StepOutcome | "question" | "rule";
+type ProgressMark = StepOutcome | "question" | "rule";
 
 export interface ProgressDoneRow {
   id: string;

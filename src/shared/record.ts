@@ -105,7 +105,7 @@ export interface RecordRead {
   trace?: RecordReadTrace;
 }
 
-export interface RecordSections extends ProseSections {
+interface RecordSections extends ProseSections {
   dental?: DentalChartRead;
   dentalDialect?: "od-numeric" | "universal-rows";
   insurance?: InsuranceCapture;
@@ -141,7 +141,7 @@ export interface IdentityDemographics {
 }
 
 /** What confirmed the patient on screen. */
-export type GateEvidence = "dom" | "url" | "title" | "vision" | "pane:record-read";
+type GateEvidence = "dom" | "url" | "title" | "vision" | "pane:record-read";
 
 export interface IdentityEnrichResult {
   identities: PatientIdentity[];

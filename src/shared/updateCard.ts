@@ -9,7 +9,7 @@ const CHOICES = ["update_now", "later", "hide"] as const;
 export type UpdateCardChoice = (typeof CHOICES)[number];
 export type UpdateCardMode = "available" | "after_appointment" | "waiting" | "updating";
 
-export interface UpdateCardView {
+interface UpdateCardView {
   mode: UpdateCardMode;
   text: string;
   buttons: { choice: UpdateCardChoice; label: string }[];

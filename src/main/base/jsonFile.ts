@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import { log, messageOf } from "./log.ts";
 import { writeWhole } from "./wholeFile.ts";
 
-export interface JsonFile<T> {
+interface JsonFile<T> {
   /** The stored value; the default when there is none, or none that can be read. */
   read(): T;
   /** False when `read` gives the default in place of a file that is there. */
@@ -14,7 +14,7 @@ export interface JsonFile<T> {
   edit(): Edit<T>;
 }
 
-export interface Edit<T> {
+interface Edit<T> {
   stored: T;
   save(value: T, write?: (path: string, text: string) => void): void;
 }

@@ -34,8 +34,8 @@ export function handleProgramRequests(): void {
       stopDemoIfSwitchedOff();
       void stopShadowIfSwitchedOff();
       applyCaptureShield();
-      syncRoomListenerWithSettings();
       reapplyCursorRing();
+      syncRoomListenerWithSettings();
       return saved;
     },
     OPEN_SETTINGS: () => {

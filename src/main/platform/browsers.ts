@@ -6,7 +6,7 @@ import { desktop } from "./desktop.ts";
 /** Browsers that show a web PMS, as process names without ".exe". */
 export const CHROMIUM_BROWSER_EXES = ["chrome", "msedge", "brave", "vivaldi", "opera", "chromium"];
 
-export interface BrowserWindow {
+interface BrowserWindow {
   hwnd: WindowHandle;
   title: string;
   /** What stands in the window's edit fields, the address bar among them. */

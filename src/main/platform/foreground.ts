@@ -3,7 +3,7 @@ import { desktop } from "./desktop.ts";
 
 const altKey = 0x12;
 
-export interface ForegroundClimb {
+interface ForegroundClimb {
   /** Whether the window holds the foreground now. */
   ok: boolean;
   /** The last rung that was tried. */

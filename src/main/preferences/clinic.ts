@@ -8,7 +8,7 @@ import { clearApplied } from "./ledgers/applied.ts";
 /** Has the next pull of rules from the web app begin at the beginning. */
 export const rewindPrefPullCursor = port<[], void>(() => {});
 
-export interface Purge {
+interface Purge {
   changed: boolean;
   removed: number;
   /** Whose rules the file now holds. */

@@ -2,7 +2,7 @@
 
 import { MAX_PREF_TEXT_CHARS } from "./rule.ts";
 
-export type ScreenedText =
+type ScreenedText =
   | { ok: true; text: string }
   | { ok: false; reason: "empty" | "too_long" | "frame_token" | "hidden_chars" | "looks_like_phi" };
 

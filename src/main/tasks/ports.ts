@@ -3,7 +3,7 @@ import { port } from "../base/port.ts";
 /** The adapter that works this practice software on screen; null when this computer has none. */
 export const resolveAdapterIdForPms = port<[pmsId: string], string | null>(() => null);
 
-export interface DemoRequest {
+interface DemoRequest {
   adapterId: string;
   task: { kind: "catalog"; taskId: string; displayName: string };
   /** Where the run that is to be put right stopped. */
@@ -17,6 +17,3 @@ export const startDemo = port<[request: DemoRequest], Promise<DemoStart>>(async 
   ok: false,
   error: "this program has no recorder",
 }));
-
-/** The product version of the practice software that runs, for a run's receipt; null when it can't be told. */
-export const probePmsVersion = port<[pmsId: string], Promise<string | null>>(async () => null);

@@ -47,7 +47,7 @@ const MAIN_LOG_LINE_MAX = 2000;
 const PARTIAL_MAX = 16 * 1024;
 const ROTATE_FAILURES_BEFORE_TRUNCATE = 3;
 
-export interface MainLogWriter {
+interface MainLogWriter {
   /** Takes what was written to standard error or output, whole lines or not. */
   write(stream: "err" | "out", chunk: unknown): void;
   /** Closes the file. Nothing is kept from then on. */

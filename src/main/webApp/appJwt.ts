@@ -10,7 +10,7 @@ const LEAST_LIFE_MS = 60_000;
 const LONGEST_CACHE_MS = 10 * 60_000;
 const LIFE_WITHOUT_EXPIRY_MS = 5 * 60_000;
 
-export type CloudAuthState = "unknown" | "available" | "unavailable";
+type CloudAuthState = "unknown" | "available" | "unavailable";
 
 let cached: { token: string; expiresAt: number; pulledAt: number } | null = null;
 let state: CloudAuthState = "unknown";

@@ -3,7 +3,7 @@
 
 /** sRGB, 0 to 255. */
 export type Colour = readonly [red: number, green: number, blue: number];
-export type Ground = "light" | "dark";
+type Ground = "light" | "dark";
 
 export interface HudGlass {
   ground: Ground;

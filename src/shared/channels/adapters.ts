@@ -70,7 +70,7 @@ export interface CapabilitiesChanged {
   at: string;
 }
 
-export type PatientsImported = { adapterId: string; count: number } & Partial<ImportAnnouncement>;
+type PatientsImported = { adapterId: string; count: number } & Partial<ImportAnnouncement>;
 
 export const adapterChannels = {
   LIST_ADAPTERS: request("tarnel:adapters:list", webApp).gives<AdapterDescriptor[]>(),

@@ -82,7 +82,7 @@ export const cuaVerdictTimedOutPayloadSchema = z.object({
     )
     .max(FIELD_OBSERVED_FIELDS_MAX),
 });
-export type VerdictTimedOut = z.infer<typeof cuaVerdictTimedOutPayloadSchema>;
+type VerdictTimedOut = z.infer<typeof cuaVerdictTimedOutPayloadSchema>;
 
 /** The web app is to open its preference composer. */
 export interface PrefComposeRequest {
@@ -144,7 +144,7 @@ export const scribeChannels = {
 const line = { role: z.enum(["caller", "assistant"]), text: z.string().max(2000) };
 
 /** A phone call that the web app's receptionist is handling. */
-export const liveCallView = z.object({
+const liveCallView = z.object({
   callId: z.string().min(1).max(128),
   status: z.enum(["live", "ended"]),
   callerName: z.string().max(160).optional(),

@@ -5,7 +5,7 @@ import { anyPage, event, everyPageOfOurs, only, request, webApp, webAppAndSettin
 /** Which web app the main window shows: the clinic's, the one for trying things out, or a developer's own. */
 export type AppTarget = "prod" | "staging" | "dev";
 
-export interface Agreement {
+interface Agreement {
   version: string;
   text: string;
 }

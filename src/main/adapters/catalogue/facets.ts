@@ -7,7 +7,7 @@ import {
 } from "../../engine/home/skillProbe.ts";
 import type { UniversalPmsDescriptor, UniversalPmsRung } from "./descriptors.ts";
 
-export interface FacetVerdict {
+interface FacetVerdict {
   capability: SkillCapabilityDetail["capability"];
   /** The engine can do it without a skill, while a person watches. */
   attendedKnowledge: boolean;

@@ -37,7 +37,7 @@ const LONG_PANE_MS = 5000;
 const ALREADY_SHARED = "We've already shared the diagnostic with our team automatically.";
 
 /** What the adapter remembers of today, and who hears of it. */
-export interface Roster {
+interface Roster {
   current(): RosterCache | null;
   remember(roster: RosterCache): void;
   announce(patientCount: number): void;

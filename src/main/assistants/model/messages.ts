@@ -1,6 +1,6 @@
 // What the assistants and the model service say to each other. The field names are the service's.
 
-export interface TextBlock {
+interface TextBlock {
   type: "text";
   text: string;
 }

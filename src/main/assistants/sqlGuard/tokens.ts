@@ -7,7 +7,7 @@ export interface Token {
 }
 
 /** What stands between a pair of brackets. */
-export interface Group {
+interface Group {
   kind: "group";
   /** The opening bracket. */
   text: string;

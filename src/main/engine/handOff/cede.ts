@@ -10,7 +10,7 @@ import { forgetFocusTargets } from "./focusTargets.ts";
 import { stopWatchingPerson } from "./postRun.ts";
 
 /** Gives the screen back to the program. Either option set to false leaves the keyboard where it is. */
-export type RestoreScreen = (options?: { focus?: boolean; reclaim?: boolean }) => void;
+type RestoreScreen = (options?: { focus?: boolean; reclaim?: boolean }) => void;
 
 let handOvers = 0;
 /** Hidden for a run and not shown again yet. */

@@ -69,7 +69,7 @@ export async function focusWindowByHwnd(hwnd: WindowHandle): Promise<FocusResult
   return window ? bringForward(window, "handle") : NO_WINDOW;
 }
 
-export type FocusVerdict =
+type FocusVerdict =
   | "ok"
   /** Windows can't be asked here. */
   | "unknown"

@@ -20,7 +20,7 @@ const RUN_ONLY = [
   "CORVANE_CUA_PROTECT_FILE",
 ];
 
-export interface RunEnvironment {
+interface RunEnvironment {
   /** What those who watch the run tell the engine. */
   watch: Env;
   cloudLane: Env;

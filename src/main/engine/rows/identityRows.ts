@@ -2,7 +2,7 @@
 import { parseApptTime } from "./appointmentTimes.ts";
 import { type EngineRow, fieldText, isEngineRow } from "./engineRow.ts";
 
-export interface JoinedCalendarRows {
+interface JoinedCalendarRows {
   rows: EngineRow[];
   identityRowCount: number;
   droppedIdentityRows: number;

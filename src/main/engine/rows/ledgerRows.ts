@@ -21,9 +21,9 @@ export const LEDGER_ROW_TBLS = [
   "aging",
   "transaction",
 ] as const;
-export type LedgerRowTbl = (typeof LEDGER_ROW_TBLS)[number];
+type LedgerRowTbl = (typeof LEDGER_ROW_TBLS)[number];
 
-export interface LedgerRow {
+interface LedgerRow {
   tbl: LedgerRowTbl;
   panel?: string;
   [field: string]: string | number | boolean | null | undefined;

@@ -22,7 +22,7 @@ export interface ParsedSchedule {
 }
 
 /** How large the engine's picture of the schedule was, and how many screen pixels went into one of its own. */
-export interface CaptureGeometry {
+interface CaptureGeometry {
   captureWidth: number | null;
   downsampleRatio: number | null;
 }

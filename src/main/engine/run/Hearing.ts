@@ -10,7 +10,7 @@ const STDERR_KEPT = 65_536;
 /** Far beyond any result; an engine that floods its output must not take the program down. */
 const STDOUT_KEPT = 64 * 1024 * 1024;
 
-export interface Listeners {
+interface Listeners {
   /** Every piece of standard error as it came. */
   onStderr(text: string): void;
   /** True keeps a line from the run's caller. */

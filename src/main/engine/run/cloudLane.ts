@@ -11,7 +11,7 @@ import { appTargetBase } from "../../webApp/origin.ts";
 import { loadAnthropicApiKey } from "../process/apiKey.ts";
 
 /** The engine's way to its language model: a place that relays its calls, and the web app's token in a private file. */
-export interface CloudLane {
+interface CloudLane {
   env: Record<string, string>;
   /** Deletes the token. */
   close(): void;

@@ -48,7 +48,7 @@ export interface CuaRunOptions {
   onRunFailureReport?(report: AutoTicketReport | null): void;
 }
 
-export interface FinishedRun {
+interface FinishedRun {
   append(text: string): void;
   stdout: string;
   exitCode: number | null;

@@ -14,7 +14,7 @@ import type { RunLabels } from "./outcome.ts";
 
 const STDERR_TAIL_CHARS = 8192;
 
-export interface RunToFile {
+interface RunToFile {
   runId: string;
   labels: RunLabels;
   /** Null for a run that went well or was cancelled. */

@@ -10,7 +10,7 @@ import { forgetTrial, noteTrial, readTrial, type Trial } from "./trial.ts";
 export type SettableFix = Exclude<RecipeFix, { type: "skill_ref" }>;
 
 /** A fix that knows what stood before it. Neither of its calls rejects. */
-export interface PreparedFix {
+interface PreparedFix {
   /** What stands is this very fix. */
   inForce: boolean;
   set(): Promise<ChangeResult>;

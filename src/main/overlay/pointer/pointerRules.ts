@@ -17,7 +17,7 @@ export type RingLook = "contour" | "costume";
 
 export type RingDecision = { action: "ignore" | "hide"; reason: string } | { action: "show"; mode: RingMode };
 
-export interface RingFacts {
+interface RingFacts {
   state: OverlayState;
   isCurrentOwner: boolean;
   enabled: boolean;

@@ -35,7 +35,7 @@ export function agentCaptureModeNow(): CaptureMode["mode"] | null {
 }
 
 /** An engine that doesn't announce its screenshots may take one at any moment. */
-export function isProtectionProvisional(): boolean {
+function isProtectionProvisional(): boolean {
   return shield.session !== null && !shield.session.spoke;
 }
 

@@ -6,11 +6,11 @@ import {
   liveTeachAvailable,
 } from "../../engine/run/liveTeachRun.ts";
 import { rebroadcastLastCuaRunFailureWithTeach } from "../../watchtower/notices/noticeMemory.ts";
-import { correctionFlow } from "../ports.ts";
+import { canOfferFix, offerFixOnOverlay } from "../ports.ts";
 
 /** Whether a person may take the run on screen over, to teach how it is done. */
 export function canTeachLiveRun(): boolean {
-  return correctionFlow() !== null && liveTeachAvailable() && liveRunIsCorrectable();
+  return liveTeachAvailable() && liveRunIsCorrectable();
 }
 
 /**
@@ -19,8 +19,7 @@ export function canTeachLiveRun(): boolean {
  */
 export function requestTeach(): { ok: boolean; chooser?: true } {
   if (hasLiveRun()) return endLiveRunForCorrection() ? { ok: true, chooser: true } : { ok: false };
-  const corrections = correctionFlow();
-  if (!corrections?.canOfferFix()) return { ok: rebroadcastLastCuaRunFailureWithTeach() };
-  corrections.offerFixOnOverlay().catch((error) => log("overlay", `correction chooser failed: ${error}`));
+  if (!canOfferFix()) return { ok: rebroadcastLastCuaRunFailureWithTeach() };
+  offerFixOnOverlay().catch((error) => log("overlay", `correction chooser failed: ${error}`));
   return { ok: true, chooser: true };
 }

@@ -5,7 +5,7 @@ import { currentOverlayGeneration, liveOverlayWindow, overlayIsAgentChrome } fro
 import { hudTrace } from "../trace/hudTrace.ts";
 import { keepOnDisplay, physicalBounds } from "./bounds.ts";
 import { personIsAtOverlay } from "./clickThrough.ts";
-import { placeJustAbove, shouldRaise, zOrderNow } from "./zOrder.ts";
+import { placeJustAbove, shouldRaise, taskbarOverWindowNow, zOrderNow } from "./zOrder.ts";
 
 export const OVERLAY_TOP_LEVEL = "screen-saver";
 const OVERLAY_Z_CHECK_MS = 1000;
@@ -23,6 +23,10 @@ export function guardPlace(): void {
     if (overlayIsAgentChrome()) keepOnDisplay(window);
     keepOverlayAboveTaskbar("tick");
   });
+}
+
+export function overlayZGuardActive(): boolean {
+  return stopGuard !== null;
 }
 
 export function stopGuardingPlace(): void {
@@ -52,7 +56,7 @@ export function keepOverlayAboveTaskbar(why: "show" | "tick" | "focus"): void {
     liftAgentPointer();
     told.raises += 1;
     if (told.raises > OVERLAY_Z_LOG_MAX) return;
-    hudTrace("hud", `zorder taskbar=above action=raised result=${zOrderNow(hwnd, rect).taskbar} why=${why}`);
+    hudTrace("hud", `zorder taskbar=above action=raised result=${taskbarOverWindowNow(hwnd, rect)} why=${why}`);
   } else if (read.taskbar === "above" && read.popup && !told.held) {
     told.held = true;
     const popup = read.popup.replace(/[^\w.#-]/g, "").slice(0, 48);

@@ -46,7 +46,7 @@ export function overlayHoldsForegroundNow(): boolean {
 }
 
 /** A question on screen, for as long as it is the latest. */
-export interface AskedQuestion {
+interface AskedQuestion {
   stillAsked(): boolean;
   /** The keyboard came after the question was painted. */
   taken(): void;

@@ -44,6 +44,10 @@ export function zOrderNow(ours: WindowHandle, ourRect: ScreenRect): ZOrderRead {
   return { taskbar: taskbarHwnd ? "above" : hwnd === ours ? "clear" : "unknown", taskbarHwnd, popup };
 }
 
+export function taskbarOverWindowNow(ours: WindowHandle, ourRect: ScreenRect): ZOrderRead["taskbar"] {
+  return zOrderNow(ours, ourRect).taskbar;
+}
+
 /** A pop-up that a person has open is never covered. */
 export function shouldRaise(read: ZOrderRead): read is ZOrderRead & { taskbarHwnd: WindowHandle } {
   return read.taskbarHwnd !== null && read.popup === null;

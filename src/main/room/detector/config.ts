@@ -125,7 +125,7 @@ const LOOSE = {
 };
 
 export type RoomListenerConfig = Readonly<typeof STRICT & { loose: Readonly<typeof LOOSE> }>;
-export type ConfigOverrides = Partial<typeof STRICT> & { loose?: Partial<typeof LOOSE> };
+type ConfigOverrides = Partial<typeof STRICT> & { loose?: Partial<typeof LOOSE> };
 
 export const DEFAULT_ROOM_LISTENER_CONFIG = createRoomListenerConfig();
 

@@ -37,7 +37,7 @@ const APPLIES_PHRASE = new Map([
   ["identity_enrich", "every patient I match"],
 ]);
 
-export interface PickInput extends FinishedJob {
+interface PickInput extends FinishedJob {
   /** The run failed: what is saved is on trial until a person has seen it work. */
   correction?: { job: CoreJobIdentity; failedRunId: string; failedStep: number | null };
 }

@@ -25,7 +25,7 @@ interface Job {
 }
 
 /** The correction that a run tried out, and what the engine made of it. */
-export interface RunCheck {
+interface RunCheck {
   checking: string;
   checkingInEffect: boolean;
   /** Null when the engine did not say what it applied. */

@@ -8,7 +8,7 @@ import { runCUACommand } from "../../engine/run/command.ts";
 
 const VERDICT_RECORD_TIMEOUT_MS = 20_000;
 
-export interface RunVerdict {
+interface RunVerdict {
   pmsId: string;
   plannerTaskId: string;
   /** The engine counts each id once. */

@@ -59,7 +59,7 @@ export type DeclineReason =
   | "latch_within_24h"
   | "superseded_by_remote";
 
-export type RepairIncidentCode = `runtime_repair_${"started" | "declined" | "succeeded" | "failed"}`;
+type RepairIncidentCode = `runtime_repair_${"started" | "declined" | "succeeded" | "failed"}`;
 export type Report = (incident: WatchtowerIncidentInput) => void;
 
 /** Ends a repair from any of its steps. */

@@ -18,7 +18,7 @@ const CVWT_MAGIC = "CVWT";
 const CVWT_VERSION = 1;
 const TAG_BYTES = 16;
 
-export interface BundleEntry {
+interface BundleEntry {
   name: string;
   bytes: Uint8Array;
 }

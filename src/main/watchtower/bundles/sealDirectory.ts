@@ -8,7 +8,7 @@ import { discardFiles } from "../../base/folders.ts";
 import { renameOver } from "../../base/wholeFile.ts";
 import { beginSeal, entryHead, type Seal, type SealOptions } from "./format.ts";
 
-export interface SealCounts {
+interface SealCounts {
   files: number;
   plaintextBytes: number;
   sealedBytes: number;

@@ -6,7 +6,7 @@ import { sanitizeArgv } from "./sanitizeArgv.ts";
 import { JOURNAL_FILES, stagingRootDir } from "./staging.ts";
 
 /** What an engine run is about. */
-export interface RunMeta {
+interface RunMeta {
   adapter?: string;
   task?: string;
   pmsId?: string;
@@ -15,7 +15,7 @@ export interface RunMeta {
 }
 
 /** How an engine run ended. */
-export interface RunOutcome {
+interface RunOutcome {
   exitCode: number | null;
   signal: string | null;
   timedOut?: boolean;
@@ -37,7 +37,7 @@ export interface RunJournalHandle {
   finish(outcome: RunOutcome): void;
 }
 
-export interface RunJournalOptions extends JournalIndexOptions {
+interface RunJournalOptions extends JournalIndexOptions {
   nowMs?: number;
   /** The clinic does not allow recordings: the run leaves its row in the index and nothing else. */
   noStaging?: boolean;

@@ -7,7 +7,7 @@ const SAME_RUN_WINDOW_MS = 5000;
 const REPORT_DEDUP_SIGNATURE_WINDOW_MS = 6 * 60_000;
 const SIGNATURES_MAX = 16;
 
-export interface EarlierReport {
+interface EarlierReport {
   /** As its notice names the run. */
   wireRunId: string;
   report: AutoTicketReport;

@@ -9,7 +9,7 @@ import { bundleOfRun } from "../bundles/runBundles.ts";
 import type { RunFailureInput } from "./failureClass.ts";
 import type { NoticeServices } from "./services.ts";
 
-export interface Failure {
+interface Failure {
   input: RunFailureInput;
   wireRunId: string;
   now: number;

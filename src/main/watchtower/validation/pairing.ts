@@ -1,13 +1,13 @@
 // What a review compares: each field as the run recorded it, beside what stood on the screen.
 
-export interface ReviewStep {
+interface ReviewStep {
   step: number | string;
   recorded: Record<string, string>;
   /** Null when the screen was not read. */
   onScreen: Record<string, string> | null;
 }
 
-export interface PairedStep {
+interface PairedStep {
   step: ReviewStep["step"];
   rows: { field: string; recorded: string; onScreen: string | null; match: boolean | null }[];
 }

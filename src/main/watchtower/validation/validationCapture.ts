@@ -17,12 +17,12 @@ const REFUSALS = {
   "terms-not-published": "no bundle — no published terms clause authorises reviewing a run",
 };
 
-export type ValidationVerdict = { allowed: true } | { allowed: false; reason: keyof typeof REFUSALS; sentence: string };
+type ValidationVerdict = { allowed: true } | { allowed: false; reason: keyof typeof REFUSALS; sentence: string };
 
 export type ValidationCaptureResult =
   { captured: true; commandId: string; runId: string } | { captured: false; reason: string };
 
-export interface CaptureContext {
+interface CaptureContext {
   clinicId: string;
   verdict?: ValidationVerdict;
   hasUploadTarget?: () => boolean;

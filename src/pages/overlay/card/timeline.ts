@@ -23,7 +23,7 @@ export function stopSteps(): void {
 }
 
 /** What the running step has thought so far: old lines to unfold, the last ones, and the newest. */
-export function thoughtsOf(step: OverlayStep): {
+function thoughtsOf(step: OverlayStep): {
   history: string[];
   recent: string[];
   latest: string;

@@ -7,7 +7,7 @@ const PAST_EDGE = 40;
 
 const faceWidths = new WeakMap<HTMLElement, number>();
 
-export interface House {
+interface House {
   faceLeft: number;
   faceRight: number;
   /** The display edge it hangs from or stands on. */
@@ -20,7 +20,7 @@ export function shoulderWidth(depth: number): number {
 }
 
 /** A straight face between two curved shoulders that run out into the display's edge. */
-export function housePath({ faceLeft, faceRight, lineY, faceY }: House): string {
+function housePath({ faceLeft, faceRight, lineY, faceY }: House): string {
   const shoulder = shoulderWidth(faceY - lineY);
   const [left, right] = [faceLeft - shoulder, faceRight + shoulder];
   const beyond = lineY - Math.sign(faceY - lineY) * PAST_EDGE;

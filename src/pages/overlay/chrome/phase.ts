@@ -1,7 +1,7 @@
 import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
 
 /** What the full-display chrome says at a glance. */
-export type ChromePhase = "working" | "paused" | "waiting" | "stopped" | "done" | "recording";
+type ChromePhase = "working" | "paused" | "waiting" | "stopped" | "done" | "recording";
 
 export function phaseOf(state: PaintedOverlayState): ChromePhase {
   switch (state.kind) {

@@ -14,7 +14,7 @@ export function narrationDelta(shown: string, next: string): string | null {
   return null;
 }
 
-export interface LineFacts {
+interface LineFacts {
   phase: string | undefined;
   decision: boolean;
   /** The run has something to show. */

@@ -8,7 +8,7 @@ const MAX_HEADER_BYTES = 64 * 1024;
 const MAX_PAYLOAD_BYTES = 32 * 1024 * 1024;
 
 /** In physical screen pixels. */
-export type Edges = [left: number, top: number, right: number, bottom: number];
+type Edges = [left: number, top: number, right: number, bottom: number];
 
 export interface CaptureTarget {
   rect: Edges;

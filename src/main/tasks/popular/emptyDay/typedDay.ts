@@ -4,7 +4,7 @@ import { isCalendarDay } from "../../../base/localDay.ts";
 import * as days from "./days.ts";
 import { DISMISS, FILLER, MONTHS, NEXT, RETRY, TODAY, TOMORROW, WEEKDAYS } from "./dayWords.ts";
 
-export type TypedDay = { ok: true; choice: EmptyDayChoice } | { ok: false; message: string };
+type TypedDay = { ok: true; choice: EmptyDayChoice } | { ok: false; message: string };
 
 export const TRY_AGAIN = "Try again";
 

@@ -3,7 +3,7 @@ import type { PopularTaskId, PopularTaskResult } from "../../../../shared/popula
 import { type EngineRow, fieldText, isEngineRow } from "../../../engine/rows/engineRow.ts";
 import { coerceSkillTaskSignature } from "../../receipts/coerce.ts";
 
-export type EngineVerdict = Omit<PopularTaskResult, "taskId">;
+type EngineVerdict = Omit<PopularTaskResult, "taskId">;
 
 const OLD_ENGINE = /invalid choice: '(?:chart-write|run-skill|do-task)'/;
 const NO_RESULT = "the task did not report a result";

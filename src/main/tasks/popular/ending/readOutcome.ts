@@ -6,8 +6,8 @@ import { parseLastJsonObject } from "../../../engine/output/result.ts";
 import type { EngineRow } from "../../../engine/rows/engineRow.ts";
 import { describeScheduleRefusal } from "../../../engine/rows/schedulePanes.ts";
 import { scheduleRefusalFromCuaJson } from "../../../engine/rows/scheduleSidecar.ts";
-import { probePmsVersion } from "../../ports.ts";
 import { ingestCuaReceipt } from "../../receipts/ingest.ts";
+import { probePmsVersion } from "../../receipts/pmsVersion.ts";
 import { getReceiptStore } from "../../receipts/ReceiptStore.ts";
 import { coerceEmptyDay } from "../emptyDay/claim.ts";
 import type { EngineEnd } from "../engineRun.ts";
@@ -44,7 +44,11 @@ async function keepReceipt(
   sent: unknown,
 ): Promise<Pick<PopularTaskResult, "receiptId" | "skillTaskSignature">> {
   try {
-    const receipt = { ...ingestCuaReceipt(sent), ...(await pmsVersion(run.cfg.pmsId)), engine: "current" as const };
+    const receipt = {
+      ...ingestCuaReceipt(sent),
+      pms_version: await probePmsVersion(run.cfg.pmsId),
+      engine: "current" as const,
+    };
     await getReceiptStore().save(receipt);
     const { id, job_id, lane, skill_task_signature } = receipt;
     run.engineJobId = job_id.trim() || null;
@@ -53,15 +57,6 @@ async function keepReceipt(
   } catch (error) {
     log(`popular:${run.cfg.taskId}`, `receipt ingest/persist failed: ${messageOf(error)}`);
     return { receiptId: null };
-  }
-}
-
-async function pmsVersion(pmsId: string): Promise<{ pms_version?: string | null }> {
-  try {
-    return { pms_version: await probePmsVersion(pmsId) };
-  } catch (error) {
-    log("popular", `pms version probe skipped: ${messageOf(error)}`);
-    return {};
   }
 }
 

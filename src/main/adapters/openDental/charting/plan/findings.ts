@@ -4,7 +4,7 @@ import type { OdontogramTooth } from "./odontogram.ts";
 import { buildSurf } from "./teeth.ts";
 
 /** Something charted on a tooth, before anyone asks whether the practice has a code for it. */
-export type Finding = KnownFinding | NewFinding;
+type Finding = KnownFinding | NewFinding;
 
 /** Read from the practice software in the first place. */
 interface KnownFinding {

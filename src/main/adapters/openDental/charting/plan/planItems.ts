@@ -45,7 +45,7 @@ interface FallbackNoteItem extends Item {
   noteText: string;
 }
 
-export interface ProcedureToPlan {
+interface ProcedureToPlan {
   label: string;
   code: ConditionResolution;
   procStatus: number;

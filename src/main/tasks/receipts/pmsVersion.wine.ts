@@ -4,8 +4,8 @@ import { copyFileSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { until } from "../../../dev/wine/workstation.ts";
-import { isProcessRunning } from "../platform/processes.ts";
+import { until } from "../../../../dev/wine/workstation.ts";
+import { isProcessRunning } from "../../platform/processes.ts";
 import { probePmsVersion } from "./pmsVersion.ts";
 
 test("a running practice software tells its version, and one that doesn't run tells none", async (t) => {

@@ -1,8 +1,8 @@
-/** Which version of a practice software runs here, by what its executable says of itself. */
+/** Which version of a practice software runs here, for a run's receipt: what its executable says of itself. */
 
-import { textOr } from "../../shared/json.ts";
-import { withTimeout } from "../base/timing.ts";
-import { desktop } from "../platform/desktop.ts";
+import { textOr } from "../../../shared/json.ts";
+import { withTimeout } from "../../base/timing.ts";
+import { desktop } from "../../platform/desktop.ts";
 
 const PROBE_TIMEOUT_MS = 4000;
 
