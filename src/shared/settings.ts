@@ -5,6 +5,7 @@ import { z } from "zod";
  * alone; keys it does not list are kept.
  */
 const block = <S extends z.ZodRawShape>(shape: S) => z.looseObject(shape).partial().optional().catch(undefined);
+/** For the fields of a block that holds a clinic's no, which a neighbour of the wrong shape must not undo. */
 const orAbsent = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined);
 
 export const SettingsSchema = z.looseObject({
@@ -19,12 +20,12 @@ export const SettingsSchema = z.looseObject({
     remoteSupportShowsAgentCard: z.boolean(),
   }),
   directDb: block({
-    writesAllowed: z.boolean(),
-    lastTestAt: z.string(),
-    patientCount: z.number(),
+    writesAllowed: orAbsent(z.boolean()),
+    lastTestAt: orAbsent(z.string()),
+    patientCount: orAbsent(z.number()),
   }),
   approvals: block({ kinds: z.record(z.string(), z.unknown()) }),
-  watchtower: block({ telemetry: z.boolean(), diagnosticRecordings: z.boolean() }),
+  watchtower: block({ telemetry: orAbsent(z.boolean()), diagnosticRecordings: orAbsent(z.boolean()) }),
   shadowLearning: block({
     enabled: z.boolean(),
     clinicId: z.string(),
@@ -35,7 +36,6 @@ export const SettingsSchema = z.looseObject({
     lastMineAt: z.string(),
     notifiedProposalIds: z.array(z.string()),
   }),
-  // Field by field: a cursor of the wrong shape must not undo a clinic's no to sharing.
   fleetSync: block({
     lastSkillPullAt: orAbsent(z.string()),
     lastSkillPullWriteAt: orAbsent(z.string()),

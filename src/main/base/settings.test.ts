@@ -38,6 +38,17 @@ describe("settings", () => {
     expect(getSettings()).toEqual({ launchAtLogin: true });
   });
 
+  it("keep a clinic's no beside a field of the wrong shape", () => {
+    const noes = { watchtower: { telemetry: false }, directDb: { writesAllowed: false } };
+    store(
+      JSON.stringify({
+        watchtower: { ...noes.watchtower, diagnosticRecordings: null },
+        directDb: { ...noes.directDb, patientCount: "12" },
+      }),
+    );
+    expect(getSettings()).toEqual(noes);
+  });
+
   it("are the defaults where the file is damaged, and the next save keeps a copy of it", () => {
     store('{"launchAtLogin": tr');
     expect(getSettings()).toEqual({});
