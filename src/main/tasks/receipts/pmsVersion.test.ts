@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { PracticeDesktop } from "../../../dev/practice/desktop/PracticeDesktop.ts";
-import { useDesktop } from "../platform/desktop.ts";
+import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
+import { useDesktop } from "../../platform/desktop.ts";
 import { probeKnownVersions, sanitizeVersion } from "./pmsVersion.ts";
 
 it("tells each version once, and only what looks like one", async () => {
