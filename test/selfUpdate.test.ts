@@ -93,6 +93,8 @@ test.concurrent("a page that refuses, an installer that doesn't start and one th
   await updateNow(program);
   await program.said(/installer spawn failed[\s\S]*install deferred \(person lane\): install_failed/, 60_000);
   await page.getByText("This is Tarnel 1.0.0.").waitFor();
+  // Back would lead to the empty page that stood in the window meanwhile.
+  await program.until("a history of one page", () => page.evaluate(() => history.length === 1));
 
   for (const installer of globSync(join(program.userData, "app-update/**/*.exe"))) rmSync(installer);
   await program.said(/unstaged 1\.0\.1: installer_missing/, 60_000);

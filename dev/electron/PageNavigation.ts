@@ -4,7 +4,7 @@ import type { Page } from "./chromium/Page.ts";
 import { fromBrowser, toBrowser } from "./ownSchemes.ts";
 import { preventable } from "./preventable.ts";
 
-type History = Pick<Electron.NavigationHistory, "canGoBack" | "canGoForward" | "goBack" | "goForward">;
+type History = Pick<Electron.NavigationHistory, "canGoBack" | "canGoForward" | "goBack" | "goForward" | "clear">;
 
 /** A load that the program asked for and waits for. */
 interface Load {
@@ -115,6 +115,13 @@ export class PageNavigation implements History {
 
   goForward(): void {
     this.#goTo(this.#index + 1);
+  }
+
+  /** Only the page that is shown stays. */
+  clear(): void {
+    this.#entries = this.#entries.slice(this.#index, this.#index + 1);
+    this.#index = 0;
+    this.#page.tell("Page.resetNavigationHistory");
   }
 
   /** Whether a frame may go where it or its page wants to. */

@@ -3,6 +3,7 @@ import { app } from "electron";
 import { expect, test, vi } from "vitest";
 import { freshHome } from "../../../../test/freshHome.ts";
 import { setAppUpdatePollHours } from "../program/appUpdates.ts";
+import { appUpdatePath } from "./folder.ts";
 import { quitToInstall } from "./quitToInstall.ts";
 
 const inHome = freshHome();
@@ -16,6 +17,7 @@ test("the program quits only for an installer that has started, and keeps its po
   expect(await quitToInstall("repair", installer, () => false)).toBe("called_off");
   await new Promise(setImmediate);
   expect([quit.mock.calls.length, existsSync(said)]).toEqual([0, false]);
+  expect(existsSync(appUpdatePath("relaunch.json"))).toBe(false);
 
   expect(setAppUpdatePollHours(0.05)).toBe(0.1);
   expect(await quitToInstall("night", installer)).toBe("started");

@@ -3,6 +3,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { app } from "electron";
 import { log, messageOf } from "../../base/log.ts";
+import { appTargetBase } from "../../webApp/origin.ts";
 import { leaveUnattended } from "../../webApp/unattended.ts";
 import { getMainAppWindow } from "../../webApp/windows.ts";
 import { discardRelaunchMarker, noteRelaunchBeforeInstall, type RelaunchMarker } from "./relaunchState.ts";
@@ -13,6 +14,8 @@ export type InstallStart = "started" | "page_refused" | "called_off" | "not_star
 
 /** A program that still runs this long after its installer started goes back to work. */
 export const INSTALL_QUIT_WATCHDOG_MS = 75_000;
+
+const EMPTY_PAGE = "about:blank";
 
 /** The installer hands its environment on to the next start, and an interval set at run time is for this one only. */
 const { CORVANE_APP_UPDATE_CHECK_HOURS } = process.env;
@@ -35,7 +38,10 @@ export async function quitToInstall(lane: Lane, installer: string, mayStart = ()
   }
   let started = false;
   try {
-    if (!mayStart()) return "called_off";
+    if (!mayStart()) {
+      discardRelaunchMarker();
+      return "called_off";
+    }
     started = await spawnInstaller(lane, installer);
     return started ? "started" : "not_started";
   } finally {
@@ -51,10 +57,17 @@ async function letPageGo(): Promise<(() => void) | null> {
   const window = getMainAppWindow();
   if (!window) return () => {};
   const page = window.webContents;
-  const address = page.getURL();
+  // On a slow line the web app may not be there yet, after the start or after the last attempt.
+  const address = ["", EMPTY_PAGE].includes(page.getURL()) ? appTargetBase() : page.getURL();
   // The main window sees to a load that fails.
-  const load = (url: string) => void (window.isDestroyed() || window.loadURL(url).catch(() => {}));
-  return (await leaveUnattended(page, () => load("about:blank"))) ? () => load(address) : null;
+  const load = (url: string) => void window.loadURL(url).catch(() => {});
+  if (!(await leaveUnattended(page, () => load(EMPTY_PAGE)))) return null;
+  return () => {
+    if (window.isDestroyed()) return;
+    // Or Back would lead to the empty page, which has no way forward. First, since the page is told where it can go.
+    page.prependOnceListener("did-navigate", () => page.navigationHistory.clear());
+    load(address);
+  };
 }
 
 async function spawnInstaller(lane: Lane, installer: string): Promise<boolean> {

@@ -10,7 +10,7 @@ afterEach(() => vi.useRealTimers());
 /** A visit goes on throughout, so a request shows on the card and nothing is installed. */
 function watching() {
   vi.useFakeTimers({ now: new Date(2026, 11, 28, 10) });
-  const world = { version: "9.0.1", card: "", downloads: [] as (() => void)[] };
+  const world = { version: "9.0.1", build: 1, card: "", downloads: [] as (() => void)[] };
   const deps: Partial<LaneDeps> = {
     transcribing: () => true,
     showCard: (card) => void Object.assign(world, { card }),
@@ -24,7 +24,7 @@ function watching() {
     return {
       version,
       isAvailable: version > "9",
-      installer: { sha512: version },
+      installer: { sha512: `${version} ${world.build}` },
       info: {},
       download,
     } as unknown as FeedOffer;
@@ -66,4 +66,14 @@ test("a request passes on to a newer version, but not through a withdrawal; a wi
   expect(await arrive()).toEqual([undefined, ""]);
   await offered("9.0.4");
   expect(await arrive()).toEqual(["9.0.4", "available"]);
+});
+
+test("another installer under the staged version takes the file's place, so nothing is staged until it has passed", async () => {
+  const { watch, world, arrive } = watching();
+  await watch.checkNow(true);
+  await arrive();
+  world.build += 1;
+  await watch.poll();
+  expect(world.card).toBe("");
+  expect(await arrive()).toEqual(["9.0.1", "after_appointment"]);
 });

@@ -89,7 +89,8 @@ export class FeedWatch {
   #follow(offer: FeedOffer): FeedOffer {
     const { version, installer, isAvailable } = offer;
     say(isAvailable ? `available: ${version}` : "up to date");
-    if (this.#lanes.staged?.version !== version) {
+    // Another installer of the same version is downloaded into the staged one's place, and lies there before its check.
+    if (this.#lanes.staged?.version !== version || this.#installer.sha512 !== installer.sha512) {
       const wasRequested = this.#lanes.unstage(`superseded by ${version}`);
       if (wasRequested && semverGreater(version, TARNEL_VERSION)) this.#humanApplyArmedAt = Date.now();
     }

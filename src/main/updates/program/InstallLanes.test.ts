@@ -17,6 +17,7 @@ function lanesAt(hour: number) {
     interpreters: 0 as number | null,
     ready: true,
     start: "started" as InstallStart,
+    whilePageGoes() {},
     recorder: true,
     card: null as string | null,
     notes: [] as string[],
@@ -32,7 +33,9 @@ function lanesAt(hour: number) {
     runtimeProcessesAlive: () => world.interpreters,
     runtimeChildCount: () => 0,
     installerReady: async () => world.ready,
-    quitAndInstall: async (lane) => {
+    quitAndInstall: async (lane, mayStart) => {
+      world.whilePageGoes();
+      if (!mayStart()) return "called_off";
       world.quits.push(lane);
       return world.start;
     },
@@ -123,4 +126,17 @@ test("what is withdrawn during the notice, or gone from the disk, is not install
   lanes.requestNow("card");
   await pass(MINUTE);
   expect([lanes.staged, world.card, world.quits]).toEqual([null, null, []]);
+});
+
+test("a run that begins while the page lets go, or a withdrawal then, calls the installer off", async () => {
+  const { lanes, world } = lanesAt(10);
+  world.whilePageGoes = () => Object.assign(world, { busy: { inflightChildren: 1 } });
+  lanes.stage("1.0.1", false);
+  lanes.requestNow("card");
+  await pass(MINUTE);
+  expect(world).toMatchObject({ card: "waiting", quits: [], recorder: true });
+  world.whilePageGoes = () => lanes.unstage("withdrawn");
+  world.busy = {};
+  await pass(MINUTE);
+  expect(world).toMatchObject({ card: null, quits: [], recorder: true });
 });

@@ -32,7 +32,7 @@ const lanes = new InstallLanes({
   runtimeProcessesAlive: () => countRuntimeInterpreters(process.resourcesPath),
   runtimeChildCount,
   installerReady: (): Promise<boolean> => watch.installerIsAsChecked(),
-  quitAndInstall: (lane) => quitToInstall(lane, watch.installerPath),
+  quitAndInstall: (lane, mayStart) => quitToInstall(lane, watch.installerPath, mayStart),
   showCard: showUpdateCard,
   hideCard: hideUpdateCard,
   note: noteUpdateEventNow,

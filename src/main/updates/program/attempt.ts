@@ -15,7 +15,7 @@ export interface AttemptDeps {
   runtimeChildCount(): number;
   /** Whether the staged installer is on disk as it was checked. */
   installerReady(): Promise<boolean>;
-  quitAndInstall(lane: Lane): Promise<InstallStart>;
+  quitAndInstall(lane: Lane, mayStart: () => boolean): Promise<InstallStart>;
 }
 
 /** What the attempt asks of its lane, and tells it. */
@@ -47,11 +47,16 @@ async function install(deps: AttemptDeps, at: LaneAtWork): Promise<string> {
   // Reading the installer takes a while, so it comes before all that may change meanwhile.
   const ready = await deps.installerReady().catch(() => false);
   if (deps.runtimeProcessesAlive() !== 0 || deps.runtimeChildCount() > 0) return "runtime_locked";
-  const closed = at.gate();
-  if (closed) return closed;
-  if (!ready || !at.isStillStaged()) return "installer_missing";
+  const whyNot = () => at.gate() ?? (ready && at.isStillStaged() ? null : "installer_missing");
+  let reason = whyNot();
+  if (reason) return reason;
 
-  const start = await deps.quitAndInstall(at.lane);
+  // A page may take many seconds to let go, and begin a run meanwhile.
+  const start = await deps.quitAndInstall(at.lane, () => {
+    reason = whyNot();
+    return !reason;
+  });
+  if (reason) return reason;
   if (start === "page_refused") return "busy";
   if (start !== "started") throw new Error("the installer did not start");
   at.started();

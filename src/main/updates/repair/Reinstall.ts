@@ -157,13 +157,17 @@ export class Reinstall {
       discardDownload(path);
       throw new Decline("hash_mismatch", "changed on disk");
     }
-    return isDeferred() ? "busy" : this.#giveWay(path);
+    return isDeferred() ? "busy" : this.#giveWay(path, isDeferred);
   }
 
-  async #giveWay(path: string): Promise<Try> {
+  async #giveWay(path: string, isDeferred: () => boolean): Promise<Try> {
     const { latch, appVersion, quitToInstall } = this.#deps;
     let prior: ReturnType<LatchStore["read"]> = null;
+    let deferred = false;
     const start = await quitToInstall(path, () => {
+      // The page may have taken many seconds to let go.
+      deferred = isDeferred();
+      if (deferred) return false;
       prior = latch.read();
       return latch.write(recordAttempt(prior, appVersion, Date.now(), this.#order.commandId));
     });
@@ -172,6 +176,7 @@ export class Reinstall {
         logRepair("deferred at the last step: page_refused");
         return "busy";
       case "called_off":
+        if (deferred) return "busy";
         throw new Decline("latch_unwritable");
       case "not_started":
         latch.write(recordSpawnFailure(prior, appVersion, Date.now()));

@@ -16,6 +16,11 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const feedOf = (version: string) => async () => `{version: "${version}", path: a.exe, sha512: "${sha512}"}`;
 const fails = () => Promise.reject(new Error("no"));
 
+const callWhilePageGoes: RepairerDeps["quitToInstall"] = async (_path, mayStart) => {
+  interruptRepairCommit("live_call");
+  return mayStart() ? "started" : "called_off";
+};
+
 afterEach(() => {
   vi.useRealTimers();
   endRepairCommit();
@@ -82,6 +87,7 @@ test.each<[string, Partial<RepairerDeps>]>([
   ["busy_deferrals", { endEngineChildren: async () => interruptRepairCommit("recording") === undefined }],
   ["busy_deferrals", { showNotice: () => ({ stillOurs: () => false, close() {} }) }],
   ["busy_deferrals", { quitToInstall: async () => "page_refused" }],
+  ["busy_deferrals", { quitToInstall: callWhilePageGoes }],
   ["latch_unwritable", { latch: { read: () => null, write: () => false } }],
   ["spawn_failed", { quitToInstall: async (_path, mayStart) => (mayStart() ? "not_started" : "called_off") }],
   ["declined", { quitToInstall: fails }],
