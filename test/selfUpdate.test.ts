@@ -13,16 +13,18 @@ const updateNow = async (program: Program) =>
   (await (await program.page("main")).evaluate(() => window.corvaneTarnel.updateNow())).tarnel;
 const hasCard = async (program: Program) => (await program.desk()).windows.some(({ name }) => name === "updateCard");
 
-async function offer(program: Program, release?: ProgramRelease) {
-  program.updates.program.publish(release);
+/** Answers once it is staged. At night its card is gone again before a busy machine has found it. */
+async function offer(program: Program, release?: ProgramRelease): Promise<void> {
+  const version = program.updates.program.publish(release);
   await program.order({ hurryMs: 4 * HOUR });
-  return program.page("updateCard");
+  await program.said(new RegExp(`downloaded ${version} `), 60_000);
 }
 
 test.concurrent("from the feed to the card, past a recording, to the new version with its window and its news", async () => {
   await using program = await startAt(10, { arguments: ["--launched-at-login"] });
   const page = await program.page("main");
-  const card = await offer(program);
+  await offer(program);
+  const card = await program.page("updateCard");
   await card.getByText("A new version of Corvane is available").waitFor();
   expect(await program.window("updateCard")).toMatchObject({ focusable: false, onTop: "floating" });
   expect(await card.evaluate(() => "corvaneTarnel" in window)).toBe(false);
@@ -92,11 +94,12 @@ test.concurrent("a page that refuses, an installer that doesn't start and one th
   });
   await updateNow(program);
   await program.said(/installer spawn failed[\s\S]*install deferred \(person lane\): install_failed/, 60_000);
+  // At once, or the next attempt takes the page away again.
+  for (const installer of globSync(join(program.userData, "app-update/**/*.exe"))) rmSync(installer);
   await page.getByText("This is Tarnel 1.0.0.").waitFor();
   // Back would lead to the empty page that stood in the window meanwhile.
-  await program.until("a history of one page", () => page.evaluate(() => history.length === 1));
+  await page.waitForFunction(() => history.length === 1);
 
-  for (const installer of globSync(join(program.userData, "app-update/**/*.exe"))) rmSync(installer);
   await program.said(/unstaged 1\.0\.1: installer_missing/, 60_000);
   await program.until("the card to go", async () => !(await hasCard(program)));
 });
@@ -130,7 +133,8 @@ test.concurrent("only what is whole, the maker's and still on the feed is offere
   expect(readFileSync(join(program.userData, "watchtower/journal-index.jsonl"), "utf8")).toContain("update_failure");
 
   await program.order({ clockAheadMs: 48 * HOUR });
-  const card = await offer(program, { version: "1.0.1" });
+  await offer(program, { version: "1.0.1" });
+  const card = await program.page("updateCard");
   await keepScreenPicture(program, "update-card", card);
   await crash(card);
   await program.said(/\[update-card\] the page's process is gone/);
