@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isJsonObject } from "./json.ts";
 
 /** Why an engine run ended without its result. */
 export const FAILURE_CODES = [
@@ -33,8 +34,8 @@ export type CuaFailure = z.infer<typeof cuaFailureSchema>;
 
 /** The failure record in whatever the engine or a stored file holds; null when there is none. */
 export function coerceFailure(value: unknown): CuaFailure | null {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) return null;
-  const { code, step, detail } = value as Record<string, unknown>;
+  if (!isJsonObject(value)) return null;
+  const { code, step, detail } = value;
   return makeFailure(code, step, detail);
 }
 

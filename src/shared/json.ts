@@ -1,21 +1,45 @@
+// Reading JSON that somebody else wrote: any value may stand in any place.
+
 /** What JSON writes in braces: neither null nor a list. */
 export function isJsonObject(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+/** Undefined when the text is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 /** The object that a text holds; null when it is no JSON, or JSON of anything else. */
 export function parseJsonObject(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isJsonObject(value) ? value : null;
-  } catch {
-    return null;
-  }
+  const value = parseJson(text);
+  return isJsonObject(value) ? value : null;
 }
 
 /** The value when it is a text, else what is to stand in its place. */
 export function textOr<T>(value: unknown, otherwise: T): string | T {
   return typeof value === "string" ? value : otherwise;
+}
+
+/** A field of JSON as text, empty when absent. `String` would throw for an object with a key "toString". */
+export function asText(value: unknown): string {
+  if (value === undefined || value === null) return "";
+  return typeof value === "object" ? JSON.stringify(value) : String(value);
+}
+
+/** The value when it is a finite number, else what is to stand in its place. */
+export function numberOr<T>(value: unknown, otherwise: T): number | T {
+  return typeof value === "number" && Number.isFinite(value) ? value : otherwise;
+}
+
+/** A number, or a text that reads as one; null for all else. */
+export function numberIn(value: unknown): number | null {
+  const readable = typeof value === "number" || (typeof value === "string" && value.trim() !== "");
+  return readable && Number.isFinite(Number(value)) ? Number(value) : null;
 }
 
 /** The same value with the keys of every object in order, at every depth. */

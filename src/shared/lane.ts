@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { toWholeNumber } from "./failure.ts";
+import { isJsonObject } from "./json.ts";
 
 /** How the engine works through a task: by a taught skill, or finding its own way. */
 export const LANE_MODES = ["replay", "verify_replay", "explore_seeded", "explore"] as const;
@@ -25,9 +26,8 @@ export const cuaLaneSchema = z.object({
 export type CuaLane = z.infer<typeof cuaLaneSchema>;
 
 /** The lane in whatever the engine or a stored file holds; null when its mode is not one of ours. */
-export function coerceLane(value: unknown): CuaLane | null {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) return null;
-  const given = value as Record<string, unknown>;
+export function coerceLane(given: unknown): CuaLane | null {
+  if (!isJsonObject(given)) return null;
   const mode = oneOf(LANE_MODES, given.mode);
   if (!mode) return null;
   return {

@@ -1,4 +1,5 @@
 import type { Credentials } from "../../shared/adapter.ts";
+import { parseJson } from "../../shared/json.ts";
 import { desktop } from "../platform/desktop.ts";
 
 /** Logins to practice software live in the operating system's credential store and nowhere else. */
@@ -9,12 +10,7 @@ export function setCredentials(adapterId: string, creds: Credentials, profile = 
 /** Null when there is no entry, or none that can be read as a login. */
 export function getCredentials(adapterId: string, profile = "default"): Credentials | null {
   const secret = desktop().credentials.read(account(adapterId, profile));
-  if (!secret) return null;
-  try {
-    return JSON.parse(secret);
-  } catch {
-    return null;
-  }
+  return secret ? ((parseJson(secret) ?? null) as Credentials | null) : null;
 }
 
 /** Answers whether there was an entry. */

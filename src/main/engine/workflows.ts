@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { join } from "node:path";
-import { isJsonObject } from "../../shared/json.ts";
+import { isJsonObject, numberOr } from "../../shared/json.ts";
 import { CUACancelledError, CUAFailureError } from "./errors.ts";
 import { parseWholeJsonObject } from "./output/result.ts";
 import { type CuaRunOptions, type CuaRunResult, runCUACommand } from "./run/command.ts";
@@ -38,7 +38,7 @@ export async function runImportTodaysChartsWorkflow(walk: ChartWalk): Promise<Ex
   return {
     success: result?.success === true,
     output_path: textOrNull(result?.output_path),
-    file_size_bytes: numberOrZero(result?.file_size_bytes),
+    file_size_bytes: numberOr(result?.file_size_bytes, 0),
     detail: textOrNull(result?.detail) ?? "",
     summary: isJsonObject(summary) ? summary : null,
     ...(run.cancelled && { cancelled: true }),
@@ -74,8 +74,8 @@ export async function runChartOdontogramWorkflow(
   const error = textOrNull(result.error);
   return {
     success: result.success === true,
-    attempted: numberOrZero(result.attempted),
-    completed: numberOrZero(result.completed),
+    attempted: numberOr(result.attempted, 0),
+    completed: numberOr(result.completed, 0),
     items: Array.isArray(result.items) ? result.items : [],
     ...(error && { error }),
   };
@@ -103,8 +103,4 @@ function noResult(workflow: string, run: CuaRunResult): Error {
 
 function textOrNull(value: unknown): string | null {
   return typeof value === "string" && value ? value : null;
-}
-
-function numberOrZero(value: unknown): number {
-  return typeof value === "number" && Number.isFinite(value) ? value : 0;
 }

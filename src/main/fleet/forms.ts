@@ -24,9 +24,3 @@ export function sha256(text: string): string {
 export function isSha256(value: unknown): value is string {
   return typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
 }
-
-/** A field of JSON as text, empty when absent. `String` would throw for an object with a key "toString". */
-export function asText(value: unknown): string {
-  if (value === undefined || value === null) return "";
-  return typeof value === "object" ? JSON.stringify(value) : String(value);
-}

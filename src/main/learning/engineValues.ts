@@ -1,6 +1,6 @@
 // What the engine prints is read leniently: a line or a field that makes no sense counts as one that isn't there.
 import type { ChildProcess } from "node:child_process";
-import { parseJsonObject } from "../../shared/json.ts";
+import { numberIn, parseJsonObject } from "../../shared/json.ts";
 import { LineReader } from "../engine/output/LineReader.ts";
 
 export type Fields = Record<string, unknown>;
@@ -17,12 +17,6 @@ export function readJsonLines(child: ChildProcess, take: (line: Fields) => void)
   const lines = new LineReader(read);
   child.stdout?.setEncoding("utf8").on("data", (text: string) => lines.push(text));
   return () => read(lines.end());
-}
-
-/** A number, or a text that reads as one; null for all else. */
-export function numberIn(value: unknown): number | null {
-  const readable = typeof value === "number" || (typeof value === "string" && value.trim() !== "");
-  return readable && Number.isFinite(Number(value)) ? Number(value) : null;
 }
 
 /** These fields as numbers, each 0 unless it holds one. */
@@ -45,9 +39,4 @@ export function clampText(value: unknown, max: number): string {
 export function clampTexts(list: unknown, maxItems: number, maxChars: number): string[] {
   const texts = Array.isArray(list) ? list.map((item) => clampText(item, maxChars)) : [];
   return texts.filter(Boolean).slice(0, maxItems);
-}
-
-/** Any value in words; empty when there is none. */
-export function asText(value: unknown): string {
-  return typeof value === "object" && value !== null ? JSON.stringify(value) : String(value ?? "");
 }

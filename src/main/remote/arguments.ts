@@ -1,16 +1,12 @@
 // Reads what an operator has typed: any value may stand in any place.
-import { isJsonObject } from "../../shared/json.ts";
+import { isJsonObject, parseJson } from "../../shared/json.ts";
 
 export type CommandArgs = Record<string, unknown>;
 
 /** What is no object counts as no arguments. */
 export function parseCommandArgs(args: unknown): CommandArgs {
-  try {
-    const parsed = typeof args === "string" ? JSON.parse(args) : args;
-    return isJsonObject(parsed) ? parsed : {};
-  } catch {
-    return {};
-  }
+  const parsed = typeof args === "string" ? parseJson(args) : args;
+  return isJsonObject(parsed) ? parsed : {};
 }
 
 /** A command without a target is for whoever gets it. */
@@ -36,12 +32,6 @@ export function expiryMs(expiresAt: string | null): number | null {
 /** Trimmed; empty for what is no text. */
 export function textArg(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
-}
-
-/** A finite number, also as text. */
-export function numberArg(value: unknown): number | null {
-  const number = textArg(value) ? Number(value) : value;
-  return typeof number === "number" && Number.isFinite(number) ? number : null;
 }
 
 /** An id or a label: one short word, which is safe in a log line. */

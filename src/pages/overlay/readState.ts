@@ -1,3 +1,4 @@
+import { isJsonObject } from "../../shared/json.ts";
 import type { PaintedOverlayState } from "../../shared/overlayState.ts";
 
 type FieldOf<S> = S extends unknown ? keyof S : never;
@@ -12,10 +13,10 @@ const FIELDS: Record<FieldOf<PaintedOverlayState>, (value: unknown) => boolean> 
   resumeAfterMs: Number.isFinite,
   escToStop: isFlag,
   taskName: isText,
-  lane: isRecord,
-  teach: isRecord,
+  lane: isJsonObject,
+  teach: isJsonObject,
   teachLive: isFlag,
-  finish: isRecord,
+  finish: isJsonObject,
   headline: isText,
   question: isText,
   options: Array.isArray,
@@ -29,7 +30,7 @@ const FIELDS: Record<FieldOf<PaintedOverlayState>, (value: unknown) => boolean> 
   reask: isFlag,
   takeKeyboard: isFlag,
   keyboardHint: isText,
-  keyboardPms: isRecord,
+  keyboardPms: isJsonObject,
   keyboardHeld: isFlag,
   noCancel: isFlag,
   cancelLabel: isText,
@@ -70,8 +71,4 @@ function isText(value: unknown): boolean {
 
 function isFlag(value: unknown): boolean {
   return typeof value === "boolean";
-}
-
-function isRecord(value: unknown): boolean {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

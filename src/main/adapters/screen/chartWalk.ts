@@ -1,5 +1,6 @@
 import { IPC } from "../../../shared/channels/index.ts";
 import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
+import { textOr } from "../../../shared/json.ts";
 import type { ErrorState } from "../../../shared/overlayState.ts";
 import type { Patient } from "../../../shared/patients.ts";
 import { chartsTempDir, discardFiles } from "../../base/folders.ts";
@@ -194,7 +195,7 @@ function wordFailure(pms: ScreenPms, screen: PmsScreen, { result, schedule, logF
 
 function technicalDetail({ result }: FailedWalk): string {
   const reason = result.summary?.escalation_reason;
-  return typeof reason === "string" ? reason : result.detail;
+  return textOr(reason, result.detail);
 }
 
 async function paneWithContext(pms: ScreenPms, failed: FailedWalk, pane: ErrorState): Promise<ErrorState> {

@@ -1,15 +1,9 @@
+import { parseJsonObject } from "../../../shared/json.ts";
+
 /** The JSON object that follows a tag at the start of a line; null for any other line. */
 export function taggedObject(line: string, tag: string): Record<string, unknown> | null {
   const text = line.trim();
-  if (!text.startsWith(`${tag} `)) return null;
-  try {
-    const value: unknown = JSON.parse(text.slice(tag.length));
-    return typeof value === "object" && value !== null && !Array.isArray(value)
-      ? (value as Record<string, unknown>)
-      : null;
-  } catch {
-    return null;
-  }
+  return text.startsWith(`${tag} `) ? parseJsonObject(text.slice(tag.length)) : null;
 }
 
 /** Engine text made fit to show: control characters become blanks, blank runs one blank. */

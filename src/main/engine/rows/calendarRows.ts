@@ -1,4 +1,5 @@
-import { fieldText, isEngineRow } from "./engineRow.ts";
+import { isJsonObject } from "../../../shared/json.ts";
+import { fieldText } from "./engineRow.ts";
 
 /** What `calendarRowPmsId` answers for a row without a usable patient id. */
 export const NO_PMS_ID = "";
@@ -7,7 +8,7 @@ const MAX_PMS_ID_LENGTH = 64;
 
 /** The PMS patient id that a schedule row carries. */
 export function calendarRowPmsId(row: unknown): string {
-  if (!isEngineRow(row)) return NO_PMS_ID;
+  if (!isJsonObject(row)) return NO_PMS_ID;
   // An identity captured from the page or its pane travels in fields of its own.
   if (["dom", "pane"].includes(fieldText(row.identity_captured_via).toLowerCase())) return NO_PMS_ID;
 

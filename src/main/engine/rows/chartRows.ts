@@ -1,6 +1,7 @@
+import { isJsonObject } from "../../../shared/json.ts";
 import type { Patient, PatientStatus } from "../../../shared/patients.ts";
 import { type InsuranceCapture, insuranceCaptureHasContent } from "../../../shared/record.ts";
-import { type EngineRow, fieldText, isEngineRow, readEngineRows } from "./engineRow.ts";
+import { type EngineRow, fieldText, readEngineRows } from "./engineRow.ts";
 
 /** What a practice software's own status words and codes mean. */
 export type StatusMap = (status: string) => PatientStatus | undefined;
@@ -72,7 +73,7 @@ function sexOf(text: string): Patient["sex"] {
 }
 
 function insuranceCapture(raw: unknown): InsuranceCapture | null {
-  if (!isEngineRow(raw)) return null;
+  if (!isJsonObject(raw)) return null;
   const capture: InsuranceCapture = {
     ...present({
       carrier: fieldText(raw.carrier),

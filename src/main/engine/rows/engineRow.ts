@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { isJsonObject } from "../../../shared/json.ts";
+import { isJsonObject, parseJson } from "../../../shared/json.ts";
 
 /** One loose JSON row as the engine wrote it: every field may be missing or of any type. */
 export type EngineRow = Record<string, unknown>;
@@ -10,7 +10,7 @@ export async function readEngineRows(path: string): Promise<EngineRow[]> {
 }
 
 export function parseEngineRows(text: string): EngineRow[] {
-  return parseJsonLines(text).filter(isEngineRow);
+  return parseJsonLines(text).filter(isJsonObject);
 }
 
 /** One value for each line that isn't blank; undefined where it is no JSON. */
@@ -19,18 +19,6 @@ export function parseJsonLines(text: string): unknown[] {
     .split("\n")
     .flatMap((line) => line.trim() || [])
     .map(parseJson);
-}
-
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-export function isEngineRow(value: unknown): value is EngineRow {
-  return isJsonObject(value);
 }
 
 /** A field's text without the blanks around it; a number as text, and nothing for anything else. */

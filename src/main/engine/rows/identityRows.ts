@@ -1,6 +1,8 @@
 // The engine may say in a row of its own who an appointment's patient is. Such a row counts only where there is no doubt.
+
+import { isJsonObject } from "../../../shared/json.ts";
 import { parseApptTime } from "./appointmentTimes.ts";
-import { type EngineRow, fieldText, isEngineRow } from "./engineRow.ts";
+import { type EngineRow, fieldText } from "./engineRow.ts";
 
 interface JoinedCalendarRows {
   rows: EngineRow[];
@@ -10,7 +12,7 @@ interface JoinedCalendarRows {
 
 /** Gives a calendar row what its identity row knows, where both are the only ones of their start and name. */
 export function joinCalendarSidecarRows(mixed: unknown[]): JoinedCalendarRows {
-  const all = mixed.filter(isEngineRow);
+  const all = mixed.filter(isJsonObject);
   const identities = all.filter(isIdentityRow);
   const calendar = all.filter((row) => !isIdentityRow(row));
   const identitiesBySlot = Map.groupBy(identities, slotOf);
@@ -32,7 +34,7 @@ export function describeJoin({ identityRowCount, droppedIdentityRows }: JoinedCa
 }
 
 export function readIdentityCapture(value: unknown): Record<string, unknown> | undefined {
-  return isEngineRow(value) ? value : undefined;
+  return isJsonObject(value) ? value : undefined;
 }
 
 /** When a calendar row's appointment starts, in minutes after midnight. */

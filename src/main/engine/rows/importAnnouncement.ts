@@ -1,5 +1,5 @@
+import { isJsonObject } from "../../../shared/json.ts";
 import type { ImportAnnouncement } from "../../../shared/schedule.ts";
-import { isEngineRow } from "./engineRow.ts";
 
 interface ScheduleImport {
   rows?: unknown[];
@@ -28,7 +28,7 @@ export function countPatientRows(rows: unknown[] | undefined): number {
 
 /** Whether a schedule row names a patient: grids also show closures, blocked time, holidays and free slots as rows. */
 export function isPatientRow(row: unknown): boolean {
-  if (!isEngineRow(row) || row.tbl === "appt_identity" || typeof row.patient_name !== "string") return false;
+  if (!isJsonObject(row) || row.tbl === "appt_identity" || typeof row.patient_name !== "string") return false;
   const name = row.patient_name.trim().replace(/\s+/g, " ").toLowerCase();
   return name !== "" && !NOT_A_PATIENT.some((label) => label.test(name));
 }

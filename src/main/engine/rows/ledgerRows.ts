@@ -1,5 +1,5 @@
+import { isJsonObject } from "../../../shared/json.ts";
 import type { PopularTaskId } from "../../../shared/popularTasks.ts";
-import { isEngineRow } from "./engineRow.ts";
 
 /** The tasks whose rows are about insurance, claims and accounts. */
 export const LEDGER_TASK_IDS = [
@@ -52,7 +52,7 @@ export function normalizeCuaLedgerRows(rows: unknown[]): LedgerRowSet {
   const droppedTbls = new Map<string, number>();
   for (const row of rows) {
     const tbl = tableKind(row);
-    if (isEngineRow(row) && isLedgerRowTbl(tbl)) {
+    if (isJsonObject(row) && isLedgerRowTbl(tbl)) {
       kept.push(ledgerRow(tbl, row));
       count(tbls, tbl);
     } else {
@@ -72,7 +72,7 @@ function count(counts: Map<string, number>, key: string): void {
 }
 
 function tableKind(row: unknown): string {
-  if (!isEngineRow(row)) return "(malformed)";
+  if (!isJsonObject(row)) return "(malformed)";
   const named = row.tbl ?? row.table ?? row.TBL;
   return (typeof named === "string" && named.trim().toLowerCase()) || "(missing)";
 }

@@ -1,11 +1,12 @@
 import { readFile } from "node:fs/promises";
+import { isJsonObject, parseJson } from "../../../shared/json.ts";
 import type { ScheduleReadRefusal } from "../../../shared/popularTasks.ts";
 import type { Appointment } from "../../../shared/schedule.ts";
 import { log } from "../../base/log.ts";
 import { getRuntimeEnvOverride } from "../process/overrides.ts";
 import { lengthFromEndTime, parseApptTime } from "./appointmentTimes.ts";
 import { calendarRowPmsId } from "./calendarRows.ts";
-import { type EngineRow, fieldText, isEngineRow, parseJson } from "./engineRow.ts";
+import { type EngineRow, fieldText } from "./engineRow.ts";
 
 /** What a chart walk saw of the day's schedule; null where the engine did not say. */
 export interface ParsedSchedule {
@@ -45,7 +46,7 @@ const MAX_ROW_MINUTES = 480;
  */
 export async function parseSchedulesJson(sidecarPath: string, measured: MeasuredCapture): Promise<ParsedSchedule> {
   const parsed = parseJson(await readFile(sidecarPath, "utf8").catch(() => ""));
-  const sidecar = isEngineRow(parsed) ? parsed : {};
+  const sidecar = isJsonObject(parsed) ? parsed : {};
   const schedule: ParsedSchedule = {
     appointments: [],
     everyRowRead: false,
@@ -64,14 +65,14 @@ export async function parseSchedulesJson(sidecarPath: string, measured: Measured
     return schedule;
   }
   if (schedule.scheduleReadRefusal || !Array.isArray(sidecar.appointments)) return schedule;
-  const named = sidecar.appointments.filter((row) => isEngineRow(row) && fieldText(row.patient_name) !== "");
+  const named = sidecar.appointments.filter((row) => isJsonObject(row) && fieldText(row.patient_name) !== "");
   const appointments = sidecar.appointments.map(scheduleRowToAppointment).filter((appointment) => appointment !== null);
   return { ...schedule, appointments, everyRowRead: appointments.length === named.length };
 }
 
 /** One row of today's schedule; null without a patient's name or a time that can be read. */
 export function scheduleRowToAppointment(row: unknown, index: number): Appointment | null {
-  if (!isEngineRow(row)) return null;
+  if (!isJsonObject(row)) return null;
   const name = fieldText(row.patient_name);
   const start = parseApptTime(row.appt_time);
   if (!name || start === null) return null;
@@ -112,7 +113,7 @@ export function isEmptyDayRead(schedule: ParsedSchedule): boolean {
 }
 
 function refusalReason(result: EngineRow, downsampleRatio: number): ScheduleReadRefusal["reason"] | null {
-  if (isEngineRow(result.schedule_read_refusal)) return knownReason(result.schedule_read_refusal.reason);
+  if (isJsonObject(result.schedule_read_refusal)) return knownReason(result.schedule_read_refusal.reason);
   if (result.grid_readable === false) return knownReason(result.unreadable_reason);
   const knob = "CORVANE_MAX_DOWNSAMPLE_RATIO";
   const ceiling = Number(getRuntimeEnvOverride(knob) ?? process.env[knob]);
@@ -125,7 +126,7 @@ function knownReason(value: unknown): ScheduleReadRefusal["reason"] {
 }
 
 function captureGeometry(value: unknown): CaptureGeometry | null {
-  if (!isEngineRow(value)) return null;
+  if (!isJsonObject(value)) return null;
   return { captureWidth: positive(value.capture_width), downsampleRatio: positive(value.downsample_ratio) };
 }
 

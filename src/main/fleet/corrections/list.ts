@@ -2,6 +2,7 @@
 
 import type { AdjustmentRow, AgentPreference } from "../../../shared/channels/preferences.ts";
 import { coreJobOfPlannerTask, yourVersionName } from "../../../shared/coreJobs.ts";
+import { asText } from "../../../shared/json.ts";
 import { compareTexts } from "../../base/compareTexts.ts";
 import { CAPABILITY_TRUSTS } from "../../engine/home/skillProbe.ts";
 import { readEnvelope } from "../../preferences/envelope.ts";
@@ -13,7 +14,6 @@ import {
   readAdjustments,
 } from "../../preferences/ledgers/adjustments.ts";
 import { readApplied } from "../../preferences/ledgers/applied.ts";
-import { asText } from "../forms.ts";
 import { type CurrentSkill, currentSkills, isSkillVersion } from "../skills/library.ts";
 
 type Ledger = Map<string, AdjustmentEntry>;

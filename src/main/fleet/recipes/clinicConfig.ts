@@ -1,10 +1,9 @@
 /** What this clinic lays over the engine's profile of a practice software, and the engine's measure of that profile. */
 
-import { isJsonObject } from "../../../shared/json.ts";
+import { asText, isJsonObject } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
 import { parseLastJsonObject } from "../../engine/output/result.ts";
 import { runCUACommand } from "../../engine/run/command.ts";
-import { asText } from "../forms.ts";
 
 type Patch = Record<string, unknown>;
 

@@ -1,8 +1,8 @@
 /** A recipe is a small fix for one quirk of one practice software. This is what it may hold, and no more. */
 
-import { isJsonObject, textOr } from "../../../shared/json.ts";
+import { asText, isJsonObject, textOr } from "../../../shared/json.ts";
 import { APPROVED_RUNTIME_ENV_KEYS } from "../../engine/process/overrides.ts";
-import { asText, isSegment, isSha256 } from "../forms.ts";
+import { isSegment, isSha256 } from "../forms.ts";
 
 export interface Recipe {
   schema: "recipe/v1";

@@ -2,10 +2,10 @@
 
 import { readdir, readFile, stat } from "node:fs/promises";
 import type { ShareableRecipeMeta } from "../../../shared/channels/preferences.ts";
+import { parseJson } from "../../../shared/json.ts";
 import { discardFiles, userDataPath } from "../../base/folders.ts";
 import { messageOf } from "../../base/log.ts";
 import { writeWhole } from "../../base/wholeFile.ts";
-import { parseJson } from "../../engine/rows/engineRow.ts";
 import { canonicalJson, sha256 } from "../forms.ts";
 import { RECIPE_ID_RE, type Recipe, validateRecipe } from "./recipe.ts";
 

@@ -4,14 +4,14 @@ import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { parseJsonObject } from "../../../shared/json.ts";
+import { asText, parseJsonObject } from "../../../shared/json.ts";
 import { discardFiles, userDataPath } from "../../base/folders.ts";
 import { messageOf } from "../../base/log.ts";
 import { resolveSkillLibraryRoot } from "../../engine/home/dataHome.ts";
 import { trustedSignersPath } from "../../engine/home/trustRoot.ts";
 import { parseEngineRows } from "../../engine/rows/engineRow.ts";
 import { runCUACommand } from "../../engine/run/command.ts";
-import { asText, isSegment, isSha256, sha256 } from "../forms.ts";
+import { isSegment, isSha256, sha256 } from "../forms.ts";
 import { onSkillInstalled } from "./verify.ts";
 
 const STAGED_ENDING = ".skill.json";

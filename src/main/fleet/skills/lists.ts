@@ -2,9 +2,9 @@
 
 import type { ShareableSkillMeta, TaughtSkillMeta } from "../../../shared/channels/preferences.ts";
 import { coreJobOfPlannerTask } from "../../../shared/coreJobs.ts";
-import { isJsonObject, parseJsonObject } from "../../../shared/json.ts";
+import { asText, isJsonObject, numberOr, parseJsonObject } from "../../../shared/json.ts";
 import { SKILL_PROVENANCES } from "../../../shared/lane.ts";
-import { asText, canonicalJson, sha256, splitTaskSignature } from "../forms.ts";
+import { canonicalJson, sha256, splitTaskSignature } from "../forms.ts";
 import { type CurrentSkill, currentSkills, isSkillVersion, readSkillText, type SkillFile } from "./library.ts";
 
 const MAX_REPAIRED_STEPS = 64;
@@ -70,22 +70,18 @@ function shareableMeta({ version, skill }: CurrentSkill): ShareableSkillMeta | n
 
 function taughtMeta({ skill, ...place }: CurrentSkill): TaughtSkillMeta {
   const stats = isJsonObject(skill.stats) ? skill.stats : {};
-  const lastRunAt = finite(stats.last_run_at);
+  const lastRunAt = numberOr(stats.last_run_at, null);
   const repairedSteps = coerceRepairedSteps(skill.repaired_steps);
   return {
     ...place,
     trust: asText(skill.trust),
     riskClass: asText(skill.risk_class),
     needsReverify: skill.needs_reverify === true,
-    runs: finite(stats.runs) ?? 0,
-    cleanRuns: finite(stats.clean_runs) ?? 0,
+    runs: numberOr(stats.runs, 0),
+    cleanRuns: numberOr(stats.clean_runs, 0),
     lastRunAtMs: lastRunAt === null ? null : Math.round(lastRunAt * 1000),
     signed: (skill.signature ?? null) !== null,
     provenance: normalizeTaughtProvenance(skill.provenance),
     ...(repairedSteps && { repairedSteps }),
   };
-}
-
-function finite(value: unknown): number | null {
-  return typeof value === "number" && Number.isFinite(value) ? value : null;
 }

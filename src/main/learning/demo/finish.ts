@@ -1,12 +1,12 @@
 // The person has shown the job: the recording ends, the narration is transcribed, and the engine makes a skill of both.
 import type { DemoCompileSummary, DemoStopResult } from "../../../shared/channels/learning.ts";
-import { textOr } from "../../../shared/json.ts";
+import { numberIn, textOr } from "../../../shared/json.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { doneWithin, unlessAborted } from "../../base/timing.ts";
 import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts";
 import { presses } from "../../overlay/waits/presses.ts";
 import { noteDemoSaved } from "../../preferences/ledgers/adjustments.ts";
-import { type Fields, numberIn } from "../engineValues.ts";
+import type { Fields } from "../engineValues.ts";
 import { requestPromptMine } from "../shadow/miningSchedule.ts";
 import {
   type ActiveDemo,

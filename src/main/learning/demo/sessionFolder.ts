@@ -1,10 +1,10 @@
 // A demo's folder. It is the engine's, which also says where it lies, so nothing in it is touched without the guard.
 import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, normalize } from "node:path";
-import { parseJsonObject, textOr } from "../../../shared/json.ts";
+import { numberIn, parseJsonObject, textOr } from "../../../shared/json.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { resolveCuaDataHome } from "../../engine/home/dataHome.ts";
-import { type Fields, numberIn } from "../engineValues.ts";
+import type { Fields } from "../engineValues.ts";
 
 const DEMO_ID_RE = /^[A-Za-z0-9][A-Za-z0-9._-]{0,79}$/;
 const SESSIONS_FOLDER = "demo_sessions";

@@ -1,12 +1,12 @@
 // A person begins to show a job: the engine's recorder, the microphone and the teach panel start, in that order.
-import { textOr } from "../../../shared/json.ts";
+import { numberIn, textOr } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
 import { pause, unlessAborted, withTimeout } from "../../base/timing.ts";
 import { CUATimeoutError } from "../../engine/errors.ts";
 import { noteDemoStarting } from "../../engine/run/liveTeachRun.ts";
 import { teachDemoConsented } from "../../watchtower/consentGates.ts";
-import { EXIT_NO_CONSENT, type Fields, numberIn } from "../engineValues.ts";
+import { EXIT_NO_CONSENT, type Fields } from "../engineValues.ts";
 import { type NarrationCapture, startNarrationCapture } from "../narration/capture.ts";
 import {
   type ActiveDemo,

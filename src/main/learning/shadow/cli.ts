@@ -1,12 +1,12 @@
 // The engine's short "shadow" commands, and what it last said of its own state.
 import { hostname } from "node:os";
 import type { ShadowConsentRecord, ShadowStatus } from "../../../shared/channels/learning.ts";
-import { isJsonObject } from "../../../shared/json.ts";
+import { asText, isJsonObject } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
 import { parseLastJsonObject } from "../../engine/output/result.ts";
 import { runCUACommand } from "../../engine/run/command.ts";
 import { TOS_CONSENT_VERSION } from "../../watchtower/consentGates.ts";
-import { asText, type Fields, numbersOf, textsOf } from "../engineValues.ts";
+import { type Fields, numbersOf, textsOf } from "../engineValues.ts";
 
 const ONESHOT_TIMEOUT_MS = 60_000;
 const CLI_STATUS_TTL_MS = 60_000;

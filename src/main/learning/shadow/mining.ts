@@ -1,7 +1,8 @@
 // One pass of the engine over the recordings, in search of jobs that come back. One runs at a time.
 import type { ShadowMineSummary } from "../../../shared/channels/learning.ts";
+import { asText } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
-import { asText, numbersOf } from "../engineValues.ts";
+import { numbersOf } from "../engineValues.ts";
 import { refreshCliStatus, runShadowCli } from "./cli.ts";
 import { notifyNewProposals } from "./proposals.ts";
 import { patchShadowSettings } from "./state.ts";

@@ -5,10 +5,10 @@ import type {
   ShadowProposalActResult,
   ShadowProposalsNotice,
 } from "../../../shared/channels/learning.ts";
-import { isJsonObject } from "../../../shared/json.ts";
+import { asText, isJsonObject, numberIn } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
-import { asText, clampText, clampTexts, numberIn, numbersOf, textsOf } from "../engineValues.ts";
+import { clampText, clampTexts, numbersOf, textsOf } from "../engineValues.ts";
 import { refreshCliStatus, runShadowCli } from "./cli.ts";
 import { consentMark, patchShadowSettings, shadowIsOn, shadowSettings } from "./state.ts";
 

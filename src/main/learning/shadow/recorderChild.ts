@@ -1,6 +1,6 @@
 // One life of the shadow recorder: the child, what its lines say, and whether it still beats.
 import { app } from "electron";
-import { textOr } from "../../../shared/json.ts";
+import { numberIn, textOr } from "../../../shared/json.ts";
 import { log } from "../../base/log.ts";
 import { every } from "../../base/timing.ts";
 import { agentActivityInFlight, envForRecorder } from "../../engine/gates/agentActivity.ts";
@@ -13,7 +13,7 @@ import { engineChildEnvironment } from "../../engine/process/environment.ts";
 import { resolveCUARuntime } from "../../engine/process/runtime.ts";
 import { spawnEngine } from "../../engine/process/spawnEngine.ts";
 import { killProcessTree } from "../../platform/processes.ts";
-import { type Fields, numberIn, readJsonLines } from "../engineValues.ts";
+import { type Fields, readJsonLines } from "../engineValues.ts";
 import { noteCapturedEvents } from "./mining.ts";
 import { requestPromptMine } from "./miningSchedule.ts";
 import { recorderStatus } from "./state.ts";

@@ -1,4 +1,5 @@
 // How long our windows stay out of the engine's pictures, by what it asks for.
+import { parseJsonObject } from "../../../shared/json.ts";
 
 export const CAPTURE_SHIELD_REQUEST_MARKER = "[protect-request] ";
 export const CAPTURE_SHIELD_RELEASE_MARKER = "[protect-release] ";
@@ -15,7 +16,7 @@ export function resolveCaptureShieldRequest(
   nowMs: number,
   currentHoldUntilMs: number,
 ): { nonce: string; holdUntilMs: number } | null {
-  const fields = fieldsOf(text);
+  const fields = parseJsonObject(text) ?? {};
   const nonce = nonceOf(fields);
   if (nonce.length > SHIELD_NONCE_MAX || !/^[\w.-]+$/.test(nonce)) return null;
   const hold = firstNumber(fields.holdMs, fields.hold_ms);
@@ -34,17 +35,9 @@ export function resolveCaptureShieldRelease(
   currentHoldUntilMs: number,
   decayMs = SHIELD_RELEASE_DECAY_MS,
 ): number | null {
-  const nonce = nonceOf(fieldsOf(text));
+  const nonce = nonceOf(parseJsonObject(text) ?? {});
   if (nonce && currentNonce && nonce !== currentNonce) return null;
   return Math.min(currentHoldUntilMs, nowMs + Math.max(0, decayMs));
-}
-
-function fieldsOf(text: string): Record<string, unknown> {
-  try {
-    return Object(JSON.parse(text));
-  } catch {
-    return {};
-  }
 }
 
 function nonceOf({ nonce }: Record<string, unknown>): string {

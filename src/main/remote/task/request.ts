@@ -1,8 +1,8 @@
 // The task that an operator asks for.
-import { isJsonObject } from "../../../shared/json.ts";
+import { isJsonObject, numberIn } from "../../../shared/json.ts";
 import { POPULAR_TASK_IDS, type PopularTaskId } from "../../../shared/popularTasks.ts";
 import type { TaskParams } from "../../tasks/popular/commandLine/params.ts";
-import { boolArg, type CommandArgs, isAbsent, numberArg, slugArg, textArg } from "../arguments.ts";
+import { boolArg, type CommandArgs, isAbsent, slugArg, textArg } from "../arguments.ts";
 import { patientFenceError } from "./fence.ts";
 
 const RUN_TASK_TASK_IDS: PopularTaskId[] = [...POPULAR_TASK_IDS, "read-record", "identity-enrich"];
@@ -53,6 +53,6 @@ export function parseRunTaskArgs(
 }
 
 function idleSecondsArg(value: unknown): number | null {
-  const seconds = isAbsent(value) ? 0 : numberArg(value);
+  const seconds = isAbsent(value) ? 0 : numberIn(value);
   return seconds !== null && seconds >= 0 && seconds <= RUN_TASK_MAX_IDLE_S ? seconds : null;
 }

@@ -1,5 +1,5 @@
 // Which lines of the journal index and of the main log fall into the last hours.
-import { numberArg } from "../arguments.ts";
+import { numberIn } from "../../../shared/json.ts";
 
 const COLLECT_JOURNAL_DEFAULT_HOURS = 72;
 const COLLECT_JOURNAL_MIN_HOURS = 1;
@@ -41,7 +41,7 @@ export function filterMainLogWindow(text: Text, cutOffMs: number): Promise<KeptL
 }
 
 function clampHours(asked: unknown, otherwise: number, most: number): number {
-  const hours = numberArg(asked) ?? 0;
+  const hours = numberIn(asked) ?? 0;
   return hours > 0 ? Math.min(Math.max(hours, COLLECT_JOURNAL_MIN_HOURS), most) : otherwise;
 }
 

@@ -1,12 +1,14 @@
 // The two settings that can be changed from afar.
+
+import { numberIn } from "../../../shared/json.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { setEngineWarmupEnabled } from "../../engine/warmup/engineWarmup.ts";
 import { setAppUpdatePollHours } from "../../updates/program/appUpdates.ts";
-import { engineWarmupEnabledArg, numberArg } from "../arguments.ts";
+import { engineWarmupEnabledArg } from "../arguments.ts";
 import { type Answer, type Call, done, failed } from "../verb.ts";
 
 export function setPollHours({ args }: Call): Answer {
-  const hours = numberArg(args.hours) ?? 0;
+  const hours = numberIn(args.hours) ?? 0;
   return hours > 0 ? done({ applied_hours: setAppUpdatePollHours(hours) }) : failed("bad_hours");
 }
 

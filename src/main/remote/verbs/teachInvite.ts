@@ -2,8 +2,9 @@
 import { IPC } from "../../../shared/channels/index.ts";
 import { cuaRunFailedPayloadSchema, type RunFailedNotice } from "../../../shared/channels/watchtower.ts";
 import { type CuaFailure, makeFailure } from "../../../shared/failure.ts";
+import { numberIn } from "../../../shared/json.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
-import { numberArg, slugArg } from "../arguments.ts";
+import { slugArg } from "../arguments.ts";
 import { type Answer, type Call, done, failed } from "../verb.ts";
 
 export function teachInvite(call: Call): Answer {
@@ -12,7 +13,7 @@ export function teachInvite(call: Call): Answer {
   if (!taskId) return failed("missing_task_id");
   const pmsId = slugArg(args.pms_id ?? args.pmsId);
   if (!pmsId) return failed("missing_pms_id");
-  const failure = makeFailure(args.code, numberArg(args.step), args.detail);
+  const failure = makeFailure(args.code, numberIn(args.step), args.detail);
   broadcast(IPC.EVENT_CUA_RUN_FAILED, buildTeachInviteNotice(call, { taskId, pmsId, failure }));
   return done({ invited: true, task_id: taskId, pms_id: pmsId, code: failure.code, step: failure.step });
 }

@@ -2,7 +2,7 @@
  * The latch keeps repairs from looping. The process that starts the installer records the attempt, and the next one
  * judges it by its first clear probe.
  */
-import { isJsonObject } from "../../../shared/json.ts";
+import { isJsonObject, numberOr, textOr } from "../../../shared/json.ts";
 import type { ProbeVerdict } from "../runtime/probeVerdict.ts";
 import type { DeclineReason } from "./outcome.ts";
 
@@ -38,15 +38,14 @@ export function parseLatch(raw: unknown): RepairLatch | null {
   if (!isJsonObject(raw) || typeof raw.version !== "string" || !raw.version || raw.version.length > 64) return null;
   const commandIds = Array.isArray(raw.commandIds) ? raw.commandIds.filter(isCommandId) : [];
   const fresh = freshLatch(raw.version, commandIds.slice(-REPAIR_MAX_COMMAND_IDS));
-  const text = (value: unknown) => (typeof value === "string" ? value : null);
-  const count = (value: unknown) => (Number.isFinite(value) ? Math.max(0, Math.floor(value as number)) : 0);
+  const count = (value: unknown) => Math.max(0, Math.floor(numberOr(value, 0)));
   // An earlier form of the file told of one attempt, and no more.
-  if (typeof raw.attempts !== "number") return { ...fresh, attempts: 1, lastAttemptAt: text(raw.attemptedAt) };
+  if (typeof raw.attempts !== "number") return { ...fresh, attempts: 1, lastAttemptAt: textOr(raw.attemptedAt, null) };
   return {
     ...fresh,
     attempts: count(raw.attempts),
     successes: count(raw.successes),
-    lastAttemptAt: text(raw.lastAttemptAt),
+    lastAttemptAt: textOr(raw.lastAttemptAt, null),
     awaitingVerdict: raw.awaitingVerdict === true,
     gaveUp: raw.gaveUp === true,
     pendingCommandId: isCommandId(raw.pendingCommandId) ? raw.pendingCommandId : null,

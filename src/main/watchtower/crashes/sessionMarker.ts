@@ -1,5 +1,6 @@
 import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { parseJsonObject } from "../../../shared/json.ts";
 import { writeWhole } from "../../base/wholeFile.ts";
 
 /** What a run of the program that did not end cleanly left of itself. */
@@ -58,7 +59,8 @@ function readPreviousSession(path: string): PreviousSession | null {
   } catch {
     return null;
   }
-  const { version, startedAt, aliveAt } = parse(text);
+  // A marker that a power cut damaged still tells of an unclean end.
+  const { version, startedAt, aliveAt } = parseJsonObject(text) ?? {};
   const startedAtMs = timeOf(startedAt);
   const aliveAtMs = timeOf(aliveAt);
   const lived = startedAtMs !== null && aliveAtMs !== null && aliveAtMs >= startedAtMs;
@@ -67,15 +69,6 @@ function readPreviousSession(path: string): PreviousSession | null {
     startedAtMs,
     uptimeMs: lived ? aliveAtMs - startedAtMs : null,
   };
-}
-
-/** A marker that a power cut damaged still tells of an unclean end. */
-function parse(text: string): Record<string, unknown> {
-  try {
-    return Object(JSON.parse(text));
-  } catch {
-    return {};
-  }
 }
 
 function timeOf(value: unknown): number | null {

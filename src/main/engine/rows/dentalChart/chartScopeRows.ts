@@ -1,6 +1,8 @@
 // The one row in which the engine says how much of a chart it was to read, and how much it did.
+
+import { isJsonObject } from "../../../../shared/json.ts";
 import type { ChartScopeSummary } from "../../../../shared/record.ts";
-import { type EngineRow, fieldText, isEngineRow } from "../engineRow.ts";
+import { type EngineRow, fieldText } from "../engineRow.ts";
 import { columnNumber, columnText, columnValue } from "./columns.ts";
 
 const CHART_SCOPE_ROW_TBL = "chart_scope";
@@ -16,7 +18,7 @@ export function partitionChartScopeRows<Row>(rows: Row[]): { rows: Row[]; scope:
 }
 
 export function isChartScopeRow(row: unknown): row is EngineRow {
-  if (!isEngineRow(row)) return false;
+  if (!isJsonObject(row)) return false;
   const says = (value: unknown, word: string) => fieldText(value).toLowerCase() === word;
   return says(row.tbl, CHART_SCOPE_ROW_TBL) || says(row.section, CHART_SCOPE_ROW_SECTION);
 }

@@ -1,4 +1,6 @@
 // One patient's chart, from what the engine saw of it. Each row names the table of Open Dental that it stands for.
+
+import { isJsonObject } from "../../../../shared/json.ts";
 import type {
   ChartDemographics,
   ChartProcedure,
@@ -7,7 +9,7 @@ import type {
   PerioMeasure,
 } from "../../../../shared/record.ts";
 import { compareTexts } from "../../../base/compareTexts.ts";
-import { type EngineRow, isEngineRow } from "../engineRow.ts";
+import type { EngineRow } from "../engineRow.ts";
 import { partitionChartScopeRows } from "./chartScopeRows.ts";
 import { columnNumber, columnText } from "./columns.ts";
 
@@ -16,7 +18,7 @@ const MAX_PERIO_EXAMS = 3;
 const NO_DATE = "0001";
 
 export function normalizeCuaChartRows(patientExternalId: string, given: unknown[], partial: boolean): DentalChartRead {
-  const { rows, scope } = partitionChartScopeRows(ownRows(given.filter(isEngineRow), patientExternalId.trim()));
+  const { rows, scope } = partitionChartScopeRows(ownRows(given.filter(isJsonObject), patientExternalId.trim()));
   const tables = Map.groupBy(rows, tableOf);
   const table = (name: string) => tables.get(name) ?? [];
   const notes = procedureNotes(table("procnote"));
@@ -45,7 +47,7 @@ export function normalizeCuaChartRows(patientExternalId: string, given: unknown[
 
 /** Whose chart the engine opened when it was asked for a name; empty when it doesn't say. */
 export function openedPatNum(rows: unknown[]): string {
-  const patient = rows.filter(isEngineRow).find((row) => tableOf(row) === "patient");
+  const patient = rows.filter(isJsonObject).find((row) => tableOf(row) === "patient");
   return patient ? patNumOf(patient) : "";
 }
 

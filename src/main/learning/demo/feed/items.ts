@@ -1,7 +1,8 @@
 // What the recorder saw and the microphone heard, as the feed carries it. Of what is typed it knows only how much.
 import type { DemoFeedEvent } from "../../../../shared/channels/learning.ts";
+import { numberIn } from "../../../../shared/json.ts";
 import type { NarrationCaption } from "../../../../shared/narration.ts";
-import { clampText, type Fields, numberIn } from "../../engineValues.ts";
+import { clampText, type Fields } from "../../engineValues.ts";
 
 const INPUT_KINDS = ["click", "double_click", "type_summary", "key", "window"] as const;
 const LABEL_MAX = 48;

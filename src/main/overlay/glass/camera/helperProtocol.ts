@@ -1,5 +1,6 @@
 // What the engine's capture helper says: frames of "CVC1", two lengths, a JSON header and a payload.
 import type { Rect } from "../../../../shared/chromeGeometry.ts";
+import { parseJsonObject } from "../../../../shared/json.ts";
 import { isJpeg } from "../pictures.ts";
 
 export const FRAME_MAGIC = "CVC1";
@@ -108,11 +109,7 @@ function measure(bytes: Buffer): { payloadAt: number; end: number } {
 }
 
 function parseHeader(text: string): HelperFrame["header"] {
-  try {
-    const header = JSON.parse(text);
-    if (typeof header === "object" && header !== null && !Array.isArray(header)) return header;
-  } catch {
-    // As bad as JSON that is no object.
-  }
-  throw new HelperProtocolError("bad-header");
+  const header = parseJsonObject(text);
+  if (!header) throw new HelperProtocolError("bad-header");
+  return header;
 }

@@ -1,6 +1,8 @@
 // What the engine said of its own run, or what can be said when it didn't.
+
+import { isJsonObject } from "../../../../shared/json.ts";
 import type { PopularTaskId, PopularTaskResult } from "../../../../shared/popularTasks.ts";
-import { type EngineRow, fieldText, isEngineRow } from "../../../engine/rows/engineRow.ts";
+import { type EngineRow, fieldText } from "../../../engine/rows/engineRow.ts";
 import { coerceSkillTaskSignature } from "../../receipts/coerce.ts";
 
 type EngineVerdict = Omit<PopularTaskResult, "taskId">;
@@ -59,7 +61,7 @@ function noResult(stderr: string): string {
 
 function coerceSkill(value: unknown): PopularTaskResult["skill"] {
   if (value === null) return null;
-  if (!isEngineRow(value)) return undefined;
+  if (!isJsonObject(value)) return undefined;
   const version = Number(fieldText(value.version));
   return {
     trust: fieldText(value.trust),

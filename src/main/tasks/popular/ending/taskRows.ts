@@ -1,8 +1,9 @@
 // The rows that a read run left, as its caller gets them.
 import { readFileSync, statSync } from "node:fs";
+import { isJsonObject } from "../../../../shared/json.ts";
 import type { PopularTaskId } from "../../../../shared/popularTasks.ts";
 import { log } from "../../../base/log.ts";
-import { type EngineRow, isEngineRow, parseJsonLines } from "../../../engine/rows/engineRow.ts";
+import { type EngineRow, parseJsonLines } from "../../../engine/rows/engineRow.ts";
 import { describeJoin, joinCalendarSidecarRows } from "../../../engine/rows/identityRows.ts";
 import { normalizeCuaLedgerRows } from "../../../engine/rows/ledgerRows.ts";
 import { LEDGER_TASKS, SCHEDULE_GRID_TASKS } from "../taskKinds.ts";
@@ -26,8 +27,8 @@ export function parseJsonlRows(taskId: PopularTaskId, path: string, maxBytes = N
   try {
     const lines = statSync(path).size > maxBytes ? [] : parseJsonLines(readFileSync(path, "utf8"));
     return COUNTS_BROKEN_ROWS.has(taskId)
-      ? lines.map((line) => (isEngineRow(line) ? line : {}))
-      : lines.filter(isEngineRow);
+      ? lines.map((line) => (isJsonObject(line) ? line : {}))
+      : lines.filter(isJsonObject);
   } catch {
     return [];
   }

@@ -1,9 +1,10 @@
 import type { ChildProcess } from "node:child_process";
+import { isJsonObject, parseJson } from "../../../../shared/json.ts";
 import { discardFiles } from "../../../base/folders.ts";
 import { log, messageOf } from "../../../base/log.ts";
 import { every } from "../../../base/timing.ts";
 import { writeWhole } from "../../../base/wholeFile.ts";
-import { fieldText, isEngineRow, parseJson } from "../../../engine/rows/engineRow.ts";
+import { fieldText } from "../../../engine/rows/engineRow.ts";
 import { answerTypingActive } from "../../../overlay/window/keyboard.ts";
 import type { PmsScreen } from "../../screen/pmsScreen.ts";
 import type { StepTimeline } from "../../screen/StepTimeline.ts";
@@ -117,7 +118,7 @@ export class EngineQuestions {
 
 function parseQuestion(text: string): Question | null {
   const sent = parseJson(text);
-  if (!isEngineRow(sent) || !Array.isArray(sent.options)) return null;
+  if (!isJsonObject(sent) || !Array.isArray(sent.options)) return null;
   const question = fieldText(sent.question);
   const options = sent.options.map(fieldText).filter(Boolean);
   return question && options.length >= 2 ? { question, options, topic: sent.topic } : null;
