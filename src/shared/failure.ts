@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { isJsonObject } from "./json.ts";
+import { shownText } from "./text.ts";
 
 /** Why an engine run ended without its result. */
 export const FAILURE_CODES = [
@@ -46,11 +47,7 @@ export function makeFailure(code: unknown, step: unknown, detail: unknown): CuaF
 
 /** One short line without control characters. */
 export function scrubFailureDetail(value: unknown): string {
-  if (typeof value !== "string") return "";
-  return value
-    .replace(/[\p{Cc}\s]+/gu, " ")
-    .trim()
-    .slice(0, FAILURE_DETAIL_MAX);
+  return shownText(value, FAILURE_DETAIL_MAX);
 }
 
 const CODE_OF_INCIDENT = new Map<string, FailureCode>([

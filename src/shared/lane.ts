@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { toWholeNumber } from "./failure.ts";
 import { isJsonObject } from "./json.ts";
+import { capitalised } from "./text.ts";
 
 /** How the engine works through a task: by a taught skill, or finding its own way. */
 export const LANE_MODES = ["replay", "verify_replay", "explore_seeded", "explore"] as const;
@@ -51,7 +52,7 @@ export function humanizeSkillTaskId(id: string): string {
     .replace(/^custom_/, "")
     .split("_")
     .filter(Boolean);
-  return words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(" ") || "Taught workflow";
+  return words.map(capitalised).join(" ") || "Taught workflow";
 }
 
 const TRUST_STAGE_LABELS: Record<(typeof SKILL_TRUST_LEVELS)[number], string> = {

@@ -1,9 +1,9 @@
 // One line for each question to the clinician's assistant. The Doctor reads it when somebody says that an answer was wrong.
 import { parseJsonObject, textOr } from "../../shared/json.ts";
+import { cut, oneLine } from "../../shared/text.ts";
 import { userDataPath } from "../base/folders.ts";
 import { appendLine, readLines, writeLines } from "../base/lineFile.ts";
 import { log, messageOf } from "../base/log.ts";
-import { cut, oneLine } from "./text.ts";
 
 export interface JournalInput {
   outcome: "answered" | "aborted" | "error";

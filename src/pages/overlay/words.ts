@@ -1,3 +1,4 @@
+import { oneLine } from "../../shared/text.ts";
 import { clockText } from "../shared/clockText.ts";
 
 /** The time left as "1:58". */
@@ -16,7 +17,7 @@ export function tidyEllipsis(text: string): string {
 
 /** On one line and at most so long. What was cut is not marked: the words are shown beside others that move on. */
 export function clipText(text: string, max: number): string {
-  const line = tidyEllipsis(text.replace(/\s+/g, " ").trim()).trim();
+  const line = tidyEllipsis(oneLine(text)).trim();
   return tidyEllipsis(line.slice(0, max)).trim();
 }
 

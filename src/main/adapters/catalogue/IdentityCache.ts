@@ -1,4 +1,5 @@
 import type { PatientIdentity } from "../../../shared/record.ts";
+import { oneLine } from "../../../shared/text.ts";
 
 /** Whom a record read is about, as far as that is known before it begins. */
 export interface AskedPatient {
@@ -55,5 +56,5 @@ function pmsIdOf({ keys }: PatientIdentity): string | undefined {
 
 /** Accents count: "Rene" and "René" may be two people. */
 function foldName(name: string): string {
-  return name.normalize("NFKD").toLowerCase().replace(/\s+/g, " ").trim();
+  return oneLine(name.normalize("NFKD").toLowerCase());
 }

@@ -1,8 +1,11 @@
 import type { ClearedCredentials, DirectDbStatus, SavedCredentials } from "../../../shared/channels/directDb.ts";
+import { clip } from "../../../shared/text.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings, saveSettings } from "../../base/settings.ts";
 import { deleteCredentials, getCredentials, setCredentials } from "../credentials.ts";
 import { openDental } from "../registry.ts";
+
+const MAX_ERROR_CHARS = 300;
 
 const ADAPTER_ID = "open-dental";
 
@@ -27,7 +30,7 @@ export async function clearOpenDentalCredentials(): Promise<ClearedCredentials> 
   try {
     deleteCredentials(ADAPTER_ID);
   } catch (error) {
-    return { ok: false, hadCredentials, error: trimErr(messageOf(error)) };
+    return { ok: false, hadCredentials, error: clip(messageOf(error), MAX_ERROR_CHARS) };
   }
   await openDental.disconnect();
   health = { since: performance.now(), healthy: Promise.resolve(false) };
@@ -120,7 +123,7 @@ const UNREACHABLE = /ECONNREFUSED|ETIMEDOUT|EHOSTUNREACH|ENOTFOUND|ENETUNREACH/i
 
 /** What went wrong, in the words of the person who can mend it. */
 export function humanizeDbError(raw = "unknown error"): string {
-  const detail = trimErr(raw);
+  const detail = clip(raw, MAX_ERROR_CHARS);
   if (/access denied/i.test(raw)) {
     return `Database sign-in was refused — check the user and password. (${detail})`;
   }
@@ -131,9 +134,4 @@ export function humanizeDbError(raw = "unknown error"): string {
     return `Could not reach the database server — check the host and port, and that MySQL/MariaDB allows connections from this workstation. (${detail})`;
   }
   return detail;
-}
-
-function trimErr(message: string): string {
-  const line = message.replace(/\s+/g, " ").trim();
-  return line.length > 300 ? `${line.slice(0, 300)}…` : line;
 }

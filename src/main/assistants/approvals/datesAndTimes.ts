@@ -1,4 +1,6 @@
 // The day and the time that a request names, as a card shows them.
+
+import { capitalised } from "../../../shared/text.ts";
 import { isRealDay } from "../../adapters/openDental/values.ts";
 
 export const WEEKDAYS = "Sunday Monday Tuesday Wednesday Thursday Friday Saturday".split(" ");
@@ -30,7 +32,7 @@ export function extractDate(text: string): string | null {
   const isoDay = rest.match(/\b\d{4}-\d{2}-\d{2}(?!\d)/g)?.find(isRealDay);
   if (isoDay) return formatIsoDate(isoDay);
   const relative = RELATIVE_DAY.exec(rest)?.[0].toLowerCase();
-  return dayAndMonth(rest) ?? (relative ? relative.charAt(0).toUpperCase() + relative.slice(1) : null);
+  return dayAndMonth(rest) ?? (relative ? capitalised(relative) : null);
 }
 
 /** "2:30 pm" */

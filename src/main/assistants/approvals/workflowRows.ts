@@ -1,6 +1,6 @@
 // The facts of a task on screen, picked out of its words for the approval card.
 import type { ApprovalRow, ChangeKind } from "../../../shared/channels/assistants.ts";
-import { oneLine } from "../text.ts";
+import { oneLine } from "../../../shared/text.ts";
 import { BIRTH_DATE, extractDate, extractTime, formatIsoDate, MONTHS, WEEKDAYS } from "./datesAndTimes.ts";
 
 type Extract = (text: string) => string | null;

@@ -2,8 +2,8 @@
 import { randomUUID } from "node:crypto";
 import type { AskUserQuestion } from "../../../shared/channels/assistants.ts";
 import { textOr } from "../../../shared/json.ts";
+import { cut } from "../../../shared/text.ts";
 import type { ToolInput } from "../chat/tools.ts";
-import { cut } from "../text.ts";
 import { type AskToolResult, answered } from "./tools/tool.ts";
 
 type Resolution = { answered: true; choice: string } | { answered: false; note: string };

@@ -1,7 +1,8 @@
 // The one line that the person sees of each step.
 import { isJsonObject, parseJsonObject, textOr } from "../../../shared/json.ts";
+import { counted } from "../../../shared/text.ts";
 import type { ToolInput } from "../chat/tools.ts";
-import { peek } from "../text.ts";
+import { peek } from "../chat/tools.ts";
 
 type Content = Record<string, unknown>;
 
@@ -81,10 +82,6 @@ function workflowNotice({ success, handoff, applied, teachable, detail }: Conten
   if (applied === false) return "You declined, so nothing was changed.";
   if (teachable === true) return `Got stuck${name && ` on "${name}"`} — you can show it once with Teach on screen.`;
   return text(detail) || COULD_NOT_FINISH;
-}
-
-function counted(count: number, noun: string): string {
-  return `${count} ${noun}${count === 1 ? "" : "s"}`;
 }
 
 function text(value: unknown): string {

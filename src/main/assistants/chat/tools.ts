@@ -1,4 +1,6 @@
 // What the tools of both assistants have in common: how they are offered to the model, and how its input is read.
+
+import { clip } from "../../../shared/text.ts";
 import type { ToolDefinition } from "../model/messages.ts";
 
 /** Written by a model: any field may be missing, or of any type. */
@@ -22,4 +24,9 @@ export function countUpTo(most: number, value: unknown): number | undefined {
   return typeof value === "number" && Number.isFinite(value)
     ? Math.min(most, Math.max(1, Math.floor(value)))
     : undefined;
+}
+
+/** What a chat shows of a tool's result. */
+export function peek(text: string): string {
+  return clip(text, 200);
 }

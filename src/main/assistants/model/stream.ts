@@ -1,6 +1,6 @@
 // Puts a streamed reply together from its events.
 import { parseJsonObject } from "../../../shared/json.ts";
-import { oneLine } from "../text.ts";
+import { oneLine } from "../../../shared/text.ts";
 import { type ContentBlock, isBlankText, textsOf } from "./messages.ts";
 
 export interface Usage {

@@ -2,8 +2,9 @@
 
 import { readFileSync, type Stats, statSync } from "node:fs";
 import { join } from "node:path";
-import { parseJsonObject, textOr } from "../../../shared/json.ts";
+import { parseJsonObject } from "../../../shared/json.ts";
 import { RISK_CLASSES, type RiskClass, SKILL_TRUST_LEVELS } from "../../../shared/lane.ts";
+import { shownText } from "../../../shared/text.ts";
 import { resolveSkillLibraryRoot } from "./dataHome.ts";
 
 const SKILL_SCHEMA_TAG = "skill/v1";
@@ -50,10 +51,7 @@ export function probeCapabilitySkillDetail(root: string, pmsId: string, taskId: 
   const available = CAPABILITY_TRUSTS.includes(trust) && skill.needs_reverify !== true;
   const provenAt = available && trust === "trusted" && lookUp(path)?.mtime.toISOString();
   const riskClass = RISK_CLASSES.find((known) => known === skill.risk_class);
-  const taskName = textOr(skill.task_name, "")
-    .replace(/[\p{Cc}\s]+/gu, " ")
-    .trim()
-    .slice(0, MAX_TASK_NAME_LENGTH);
+  const taskName = shownText(skill.task_name, MAX_TASK_NAME_LENGTH);
   return {
     capability: available ? "available" : "verifiable",
     trust,

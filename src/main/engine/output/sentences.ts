@@ -1,4 +1,4 @@
-import { shownText } from "./taggedLine.ts";
+import { shownText } from "../../../shared/text.ts";
 
 const THOUGHTS_MAX = 2000;
 

@@ -1,5 +1,6 @@
 import { type CuaLane, coerceLane } from "../../../shared/lane.ts";
-import { shownText, taggedObject } from "./taggedLine.ts";
+import { shownText } from "../../../shared/text.ts";
+import { taggedObject } from "./taggedLine.ts";
 
 /** The engine begins, names or ends one of its steps. */
 export interface StepEvent {

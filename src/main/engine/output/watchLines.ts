@@ -1,5 +1,6 @@
 import { isAbsolute } from "node:path";
-import { shownText, taggedObject } from "./taggedLine.ts";
+import { shownText } from "../../../shared/text.ts";
+import { taggedObject } from "./taggedLine.ts";
 
 /** Lines that are meant for the overlay alone: no caller sees them and no run keeps them. */
 export function isWatchLine(line: string): boolean {

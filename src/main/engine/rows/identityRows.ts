@@ -1,6 +1,7 @@
 // The engine may say in a row of its own who an appointment's patient is. Such a row counts only where there is no doubt.
 
 import { isJsonObject } from "../../../shared/json.ts";
+import { oneLine } from "../../../shared/text.ts";
 import { parseApptTime } from "./appointmentTimes.ts";
 import { type EngineRow, fieldText } from "./engineRow.ts";
 
@@ -48,7 +49,7 @@ function isIdentityRow(row: EngineRow): boolean {
 
 function slotOf(row: EngineRow): string | null {
   const start = rowStart(row);
-  const name = fieldText(row.patient_name).replace(/\s+/g, " ").toLowerCase();
+  const name = oneLine(fieldText(row.patient_name)).toLowerCase();
   return start === null || name === "" ? null : `${start} ${name}`;
 }
 

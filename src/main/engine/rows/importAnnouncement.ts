@@ -1,5 +1,6 @@
 import { isJsonObject } from "../../../shared/json.ts";
 import type { ImportAnnouncement } from "../../../shared/schedule.ts";
+import { oneLine } from "../../../shared/text.ts";
 
 interface ScheduleImport {
   rows?: unknown[];
@@ -29,7 +30,7 @@ export function countPatientRows(rows: unknown[] | undefined): number {
 /** Whether a schedule row names a patient: grids also show closures, blocked time, holidays and free slots as rows. */
 export function isPatientRow(row: unknown): boolean {
   if (!isJsonObject(row) || row.tbl === "appt_identity" || typeof row.patient_name !== "string") return false;
-  const name = row.patient_name.trim().replace(/\s+/g, " ").toLowerCase();
+  const name = oneLine(row.patient_name).toLowerCase();
   return name !== "" && !NOT_A_PATIENT.some((label) => label.test(name));
 }
 

@@ -1,4 +1,5 @@
 import type { ScheduleReadRefusal } from "../../../shared/popularTasks.ts";
+import { counted } from "../../../shared/text.ts";
 import { publicFailureDetail } from "../output/sentences.ts";
 import type { ParsedSchedule } from "./scheduleSidecar.ts";
 
@@ -19,7 +20,7 @@ export function emptyDayPane(displayName: string, observedDate: string | null): 
 }
 
 export function chartWalkSuccessPane(patientCount: number, schedule: ParsedSchedule, pmsDisplayName: string): PaneText {
-  const imported = `${patientCount} ${patientCount === 1 ? "patient" : "patients"} imported into Corvane.`;
+  const imported = `${counted(patientCount, "patient")} imported into Corvane.`;
   const refusal = describeScheduleRefusal(schedule.scheduleReadRefusal, pmsDisplayName);
   return refusal
     ? { headline: "Patients imported — today's schedule was not", detail: `${imported} ${refusal}`, incomplete: true }

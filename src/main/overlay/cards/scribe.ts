@@ -3,6 +3,7 @@
 import type { BrowserWindow } from "electron";
 import type { LiveCallCua } from "../../../shared/channels/automation.ts";
 import type { RecordingState } from "../../../shared/overlayState.ts";
+import { oneLine } from "../../../shared/text.ts";
 import { log } from "../../base/log.ts";
 import { every } from "../../base/timing.ts";
 import { getMainAppWindow } from "../../webApp/windows.ts";
@@ -67,7 +68,7 @@ export function tarnelWindowInFront(): boolean {
 }
 
 function recordingState({ patientName, recordedMs, runningSinceMs, micIssue, hearing }: ScribeUpdate): RecordingState {
-  const name = patientName?.replace(/\s+/g, " ").trim() ?? "";
+  const name = oneLine(patientName ?? "");
   return {
     kind: "recording",
     patientName: [...name].slice(0, NAME_MAX_CHARS).join("") || null,

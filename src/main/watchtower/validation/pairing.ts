@@ -1,4 +1,5 @@
 // What a review compares: each field as the run recorded it, beside what stood on the screen.
+import { oneLine } from "../../../shared/text.ts";
 
 interface ReviewStep {
   step: number | string;
@@ -36,5 +37,5 @@ function textOf(values: Record<string, string>, field: string): string {
 }
 
 function plain(text: string): string {
-  return text.replace(/\s+/g, " ").trim().toLowerCase();
+  return oneLine(text).toLowerCase();
 }

@@ -1,4 +1,5 @@
 import type { TeachView } from "../../../shared/overlayState.ts";
+import { counted } from "../../../shared/text.ts";
 import { clockText } from "../../shared/clockText.ts";
 import { make, setLine, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
@@ -40,7 +41,7 @@ export function paintTeachPanel(view: TeachView | undefined): void {
   setText(stageMark, mark);
   setText(stageText, words);
   const steps = Math.max(0, view.steps || 0);
-  setText(stepCount, `${steps} ${steps === 1 ? "step" : "steps"} captured`);
+  setText(stepCount, `${counted(steps, "step")} captured`);
   paintCaptions(view, stage);
   paintInputs(view);
   setLine(note, view.note);

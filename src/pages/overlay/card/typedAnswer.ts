@@ -1,4 +1,5 @@
 import type { QuestionState } from "../../../shared/overlayState.ts";
+import { oneLine } from "../../../shared/text.ts";
 import { icon, make, setLine } from "../../shared/dom.ts";
 import { tarnel, tell } from "../../shared/tarnel.ts";
 import { tidyEllipsis } from "../words.ts";
@@ -81,7 +82,7 @@ export function typedAnswer(
   });
   form.addEventListener("submit", (event) => {
     event.preventDefault();
-    const words = field.value.replace(/\s+/g, " ").trim();
+    const words = oneLine(field.value);
     if (!words) return;
     field.disabled = true;
     tell(tarnel.setOverlayTextEntry?.(false, false));

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { AvailabilityOptions } from "../../../../shared/adapter.ts";
 import { isJsonObject, textOr } from "../../../../shared/json.ts";
 import type { AvailabilityResult, AvailabilitySlot } from "../../../../shared/schedule.ts";
+import { counted } from "../../../../shared/text.ts";
 import { StoppedBeforeStartError } from "../../../engine/gates/MouseTurn.ts";
 import { type PmsAvailability, probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { parseLastJsonObject } from "../../../engine/output/result.ts";
@@ -50,7 +51,7 @@ export async function readAvailabilityOnScreen(
     );
     const result = resultOf(parseLastJsonObject(run.stdout));
     if (result.success) {
-      const slots = `${result.slots.length} open ${result.slots.length === 1 ? "slot" : "slots"}`;
+      const slots = counted(result.slots.length, "open slot");
       await screen.showSuccess({ headline: "Schedule read", detail: `${slots} ${days.words}.` }, SUCCESS_PANE_MS);
     } else {
       const failure = { detail: result.detail, mayHaveWritten: false, stopped: run.cancelled !== null };

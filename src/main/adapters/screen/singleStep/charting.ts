@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { counted } from "../../../../shared/text.ts";
 import { chartsTempDir, discardFiles } from "../../../base/folders.ts";
 import { writeWhole } from "../../../base/wholeFile.ts";
 import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
@@ -25,7 +26,7 @@ export async function chartOnScreen(pms: ScreenPms, plan: OdontogramWritePlan): 
     if (completed > 0) {
       await screen.showSuccess({
         headline: `Charted in ${displayName}`,
-        detail: `${completed} of ${attempted} ${attempted === 1 ? "item" : "items"} written on-screen; verifying…`,
+        detail: `${completed} of ${counted(attempted, "item")} written on-screen; verifying…`,
         ...((!result.success || completed < attempted) && { incomplete: true }),
       });
     } else {
@@ -37,7 +38,7 @@ export async function chartOnScreen(pms: ScreenPms, plan: OdontogramWritePlan): 
 }
 
 async function enterFindings(pms: ScreenPms, screen: PmsScreen, plan: OdontogramWritePlan) {
-  const findings = `${plan.items.length} ${plan.items.length === 1 ? "finding" : "findings"}`;
+  const findings = counted(plan.items.length, "finding");
   const title = `Charting ${findings} into ${pms.descriptor.displayName}`;
   const options = await beginStep(screen, { id: "chart-write", title });
   const planPath = join(chartsTempDir(), `corvane_od_writeplan_${process.pid}_${Date.now()}.json`);

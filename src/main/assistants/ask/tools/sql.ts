@@ -1,9 +1,10 @@
 // The model's own SQL, on Open Dental's database. Only what the guard hands back is run.
+
+import { clip } from "../../../../shared/text.ts";
 import { MaybeChangedError } from "../../../adapters/openDental/connection/asGiven.ts";
 import { directDbWritesAllowed } from "../../../adapters/openDental/directDb.ts";
 import { openDental } from "../../../adapters/registry.ts";
 import { ADDED_LIMIT, type Verdict, validateReadOnlySql, validateSingleWriteSql } from "../../sqlGuard/validate.ts";
-import { clip } from "../../text.ts";
 import { DIRECT_OPEN_DENTAL } from "./adapters.ts";
 import { answered, requiredText, type Tool } from "./tool.ts";
 import { DECLINED, failUnsure, isApproved } from "./writes/approval.ts";

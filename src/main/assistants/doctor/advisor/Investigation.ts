@@ -1,6 +1,7 @@
 import type { AskReply } from "../../../../shared/channels/assistants.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Question } from "../../chat/Question.ts";
+import { peek } from "../../chat/tools.ts";
 import {
   type ContentBlock,
   type ToolDefinition,
@@ -9,7 +10,6 @@ import {
   textsOf,
   toolUsesOf,
 } from "../../model/messages.ts";
-import { peek } from "../../text.ts";
 import { TOOL_DEFINITIONS } from "../tools/definitions.ts";
 import { runTool } from "../tools/runTool.ts";
 import type { FailureContext } from "../wizard/IntegrationOrchestrator.ts";

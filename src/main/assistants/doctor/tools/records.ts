@@ -3,6 +3,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { parseJsonObject } from "../../../../shared/json.ts";
+import { counted } from "../../../../shared/text.ts";
 import { chartsTempDir } from "../../../base/folders.ts";
 import { messageOf } from "../../../base/log.ts";
 import { countUpTo, type ToolInput } from "../../chat/tools.ts";
@@ -65,7 +66,7 @@ export async function readRecentAssistantLog({ count }: ToolInput) {
     entries.push(entry);
   }
   const dropped = recent.length - entries.length;
-  const note = `${dropped} older ${dropped === 1 ? "entry" : "entries"} omitted to stay under the output ceiling — call again with a smaller count if you need them.`;
+  const note = `${counted(dropped, "older entry", "older entries")} omitted to stay under the output ceiling — call again with a smaller count if you need them.`;
   return { count: entries.length, ...(dropped > 0 && { truncated: true, note }), entries };
 }
 

@@ -1,6 +1,7 @@
 // The feed as the teach panel shows it: the last few chips and captions.
 import type { DemoFeedEvent } from "../../../../shared/channels/learning.ts";
 import type { TeachView } from "../../../../shared/overlayState.ts";
+import { counted } from "../../../../shared/text.ts";
 import type { DemoInput } from "./items.ts";
 
 const DEMO_FEED_VISIBLE_INPUTS = 6;
@@ -48,7 +49,7 @@ function typedLabel(typed: DemoInput["typeSummary"]): string {
   if (!typed) return "Typed";
   const { length, kind } = typed;
   const unit = /^(digits?|number|numeric)$/i.test(kind) ? "digit" : /^words?$/i.test(kind) ? "word" : "character";
-  return `Typed ${length} ${unit}${length === 1 ? "" : "s"}`;
+  return `Typed ${counted(length, unit)}`;
 }
 
 function titleCase(name: string): string {

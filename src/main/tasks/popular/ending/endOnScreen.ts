@@ -1,5 +1,6 @@
 // How a popular task ends for the person: with a question, a card to settle it, or a pane that says how it went.
 import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import { counted } from "../../../../shared/text.ts";
 import { localDay } from "../../../base/localDay.ts";
 import { publicFailureDetail } from "../../../engine/output/sentences.ts";
 import { recordPostRunLine } from "../../../engine/run/runTrace.ts";
@@ -114,14 +115,15 @@ async function askForAnotherDay(
   return choice ? { emptyDayChoice: choice } : {};
 }
 
-function successDetail({ cfg: { displayName } }: TaskRun, { rows, rowCount, detail, partial }: PopularTaskResult) {
+function successDetail({ cfg: { displayName } }: TaskRun, result: PopularTaskResult) {
+  const { rows, rowCount = 0, detail, partial } = result;
   const said = rows
-    ? `${rowCount} ${rowCount === 1 ? "result" : "results"} from ${displayName}.`
+    ? `${counted(rowCount, "result")} from ${displayName}.`
     : detail || `${displayName} completed the task.`;
   return partial ? `${said} May be incomplete — the time limit cut the run short.` : said;
 }
 
 function salvageNote({ rowCount = 0 }: PopularTaskResult): string {
   if (rowCount <= 0) return "";
-  return ` ${rowCount} ${rowCount === 1 ? "row was" : "rows were"} still captured before it stopped.`;
+  return ` ${counted(rowCount, "row was", "rows were")} still captured before it stopped.`;
 }

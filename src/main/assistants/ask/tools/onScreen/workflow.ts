@@ -1,12 +1,12 @@
 // Any task that can be said in words, done on screen.
 import { isDeepStrictEqual } from "node:util";
+import { clip, cut, oneLine } from "../../../../../shared/text.ts";
 import { mintRunId } from "../../../../watchtower/runIds.ts";
 import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
 import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
 import { announceHandoff, requireAskAnythingApproval } from "../../../approvals/gate.ts";
 import { approvalRowsForWorkflow } from "../../../approvals/workflowRows.ts";
 import type { ToolInput } from "../../../chat/tools.ts";
-import { clip, cut, oneLine } from "../../../text.ts";
 import { cuaWriteAdapterFor } from "../adapters.ts";
 import { unavailable } from "../reads/unavailable.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";

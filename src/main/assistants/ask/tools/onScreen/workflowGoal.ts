@@ -1,5 +1,5 @@
 // What the engine is told to do: the person's own words, and nothing beside them but resolved facts.
-import { cut, oneLine } from "../../../text.ts";
+import { cut, oneLine } from "../../../../../shared/text.ts";
 
 const WORKFLOW_GOAL_MAX = 600;
 const USER_REQUEST_MAX = 320;

@@ -1,11 +1,11 @@
 // What the write tools share: each looks its target up, shows a card, and writes only after a yes.
 import type { Patient } from "../../../../../shared/patients.ts";
+import { clip } from "../../../../../shared/text.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
 import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
 import { requireAskAnythingApproval } from "../../../approvals/gate.ts";
 import { filledRows } from "../../../approvals/workflowRows.ts";
-import { clip } from "../../../text.ts";
 import type { AskToolContext } from "../tool.ts";
 
 export const DECLINED = { applied: false, reason: "user declined" };

@@ -1,7 +1,7 @@
 import type { PatientSummary } from "../../../../../shared/patients.ts";
+import { clip, oneLine } from "../../../../../shared/text.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { brokeOff } from "../../../../tasks/popular/ending/engineVerdict.ts";
-import { clip, oneLine } from "../../../text.ts";
 import { cuaWriteAdapterFor } from "../adapters.ts";
 import { EVERYBODY } from "../reads/patients.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";

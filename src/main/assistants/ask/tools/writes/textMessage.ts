@@ -1,4 +1,4 @@
-import { clip } from "../../../text.ts";
+import { clip } from "../../../../../shared/text.ts";
 import { isTwilioConfigured, sendSms } from "../../../textMessages.ts";
 import { answered, requiredText, type Tool } from "../tool.ts";
 import { DECLINED, failUnsure, isApproved, patientToWriteFor } from "./approval.ts";
