@@ -11,12 +11,15 @@ export async function withTimeout<T>(work: Promise<T>, ms: number, message: stri
   }
 }
 
-/** Whether the work was done in that time. It goes on all the same. */
+/** What the work answers in that time; `otherwise` when it is late, or fails. It goes on all the same. */
+export function within<T, const U>(work: Promise<T>, ms: number, otherwise: U): Promise<T | U> {
+  return withTimeout(work, ms, "too late").catch(() => otherwise);
+}
+
+/** Whether the work was done in that time. */
 export function doneWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
-  return withTimeout(work, ms, "too late").then(
-    () => true,
-    () => false,
-  );
+  const done = work.then(() => true);
+  return within(done, ms, false);
 }
 
 /** Stops waiting for the work, with the signal's reason as failure, as soon as that is aborted. */

@@ -5,7 +5,7 @@ import type { ErrorState } from "../../../shared/overlayState.ts";
 import type { Patient } from "../../../shared/patients.ts";
 import { chartsTempDir, discardFiles } from "../../base/folders.ts";
 import { log } from "../../base/log.ts";
-import { withTimeout } from "../../base/timing.ts";
+import { within } from "../../base/timing.ts";
 import { measureCapture } from "../../engine/handOff/measureCapture.ts";
 import { probePMSAvailability } from "../../engine/handOff/presence.ts";
 import { parseChartsJsonl } from "../../engine/rows/chartRows.ts";
@@ -162,7 +162,7 @@ async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk)
   const repaintFailure = () => screen.overlay.setState(pane);
   const job = failed.schedule.scheduleReadRefusal ? null : pms.coreJob;
   letPersonCorrect(job && { ...finishedWalk(pms, job, screen), runId: "", repaintFailure });
-  const answer = await withTimeout(answered, ERROR_PANE_HANDBACK_MS, "no answer").catch(() => "parked");
+  const answer = await within(answered, ERROR_PANE_HANDBACK_MS, "parked");
   if (answer === "retry") return;
   if (answer === "parked") {
     pane = { ...pane, canRetry: false };

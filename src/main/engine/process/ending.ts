@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { log, messageOf } from "../../base/log.ts";
-import { withTimeout } from "../../base/timing.ts";
+import { within } from "../../base/timing.ts";
 import { killProcessTree } from "../../platform/processes.ts";
 import { registerRuntimeChild } from "./children.ts";
 
@@ -27,10 +27,10 @@ export async function untilEnd(start: () => ChildProcess, timeoutMs: number): Pr
     return { ...NO_EXIT, timedOut: false, spawnError: `failed to spawn python: ${messageOf(error)}` };
   }
   const ended = endOf(child);
-  const end = await inTime(ended, timeoutMs);
+  const end = await within(ended, timeoutMs, null);
   if (end) return { ...end, timedOut: false };
   killProcessTree(child);
-  const killed = await inTime(ended, LONGEST_DYING_MS);
+  const killed = await within(ended, LONGEST_DYING_MS, null);
   if (!killed) registerRuntimeChild(child);
   return { ...NO_EXIT, ...killed, timedOut: true };
 }
@@ -54,8 +54,4 @@ export function endOf(child: ChildProcess): Promise<Omit<RunEnd, "timedOut">> {
     });
     child.once("close", (exitCode, signal) => resolve({ exitCode, signal }));
   });
-}
-
-function inTime<T>(work: Promise<T>, ms: number): Promise<T | null> {
-  return withTimeout(work, ms, "too late").catch(() => null);
 }

@@ -1,5 +1,5 @@
 import type { AutoTicketReport } from "../../../shared/failure.ts";
-import { withTimeout } from "../../base/timing.ts";
+import { within } from "../../base/timing.ts";
 
 export const FAILURE_REPORT_WAIT_MS = 5000;
 
@@ -14,6 +14,6 @@ export function createFailureReportLatch(): FailureReportLatch {
   const { promise, resolve } = Promise.withResolvers<AutoTicketReport | null>();
   return {
     onReport: resolve,
-    read: (timeoutMs = FAILURE_REPORT_WAIT_MS) => withTimeout(promise, timeoutMs, "no report").catch(() => null),
+    read: (timeoutMs = FAILURE_REPORT_WAIT_MS) => within(promise, timeoutMs, null),
   };
 }

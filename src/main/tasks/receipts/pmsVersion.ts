@@ -1,7 +1,7 @@
 /** Which version of a practice software runs here, for a run's receipt: what its executable says of itself. */
 
 import { textOr } from "../../../shared/json.ts";
-import { withTimeout } from "../../base/timing.ts";
+import { within } from "../../base/timing.ts";
 import { desktop } from "../../platform/desktop.ts";
 
 const PROBE_TIMEOUT_MS = 4000;
@@ -25,7 +25,7 @@ export async function probePmsVersion(pmsId: string): Promise<string | null> {
   if (!name) return null;
   const version = versions.get(name) ?? readVersion(name);
   versions.set(name, version);
-  return withTimeout(version, PROBE_TIMEOUT_MS, "Windows did not answer").catch(() => null);
+  return within(version, PROBE_TIMEOUT_MS, null);
 }
 
 /** Each version once, in the order in which they were found. */

@@ -6,7 +6,7 @@ import { makeFailure } from "../../../shared/failure.ts";
 import type { RiskClass } from "../../../shared/lane.ts";
 import type { SuccessState } from "../../../shared/overlayState.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { withTimeout } from "../../base/timing.ts";
+import { within } from "../../base/timing.ts";
 import {
   SETTLE_ACK_LINGER_MS,
   SETTLE_DWELL_MS,
@@ -105,7 +105,7 @@ async function approve(run: SettleInput, { paint }: Panes): Promise<void> {
   }
   say({ headline: APPROVED_HEADLINE });
   const thanksRead = sleep(SETTLE_ACK_LINGER_MS);
-  const stats = await withTimeout(record(run, true), LADDER_STATS_WAIT_MS, "no statistics").catch(() => null);
+  const stats = await within(record(run, true), LADDER_STATS_WAIT_MS, null);
   const line = ladderProgressCopy(stats, { trustBefore: run.lane?.skill_trust, riskClassHint: run.riskClass });
   await (line && say({ headline: APPROVED_HEADLINE, detail: line }) ? sleep(SETTLE_LADDER_LINGER_MS) : thanksRead);
 }

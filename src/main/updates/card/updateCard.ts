@@ -10,7 +10,7 @@ import {
   updateCardView,
 } from "../../../shared/updateCard.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { every, withTimeout } from "../../base/timing.ts";
+import { every, within } from "../../base/timing.ts";
 import { overlayOwnerKind } from "../../overlay/current.ts";
 import { OVER_SCREEN } from "../../overlay/window/overScreen.ts";
 import { whenPageCrashes } from "../../webApp/crashedPage.ts";
@@ -69,7 +69,7 @@ async function present(): Promise<void> {
 async function open(): Promise<void> {
   const bounds = placeNow();
   opening = true;
-  const rows = await withTimeout(sampleUnder(bounds), LONGEST_SAMPLING_MS, "no picture").catch(() => null);
+  const rows = await within(sampleUnder(bounds), LONGEST_SAMPLING_MS, null);
   opening = false;
   if (modeToShow()) makeWindow(bounds, rows);
 }

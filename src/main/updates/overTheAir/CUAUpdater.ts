@@ -1,4 +1,4 @@
-import { withTimeout } from "../../base/timing.ts";
+import { within } from "../../base/timing.ts";
 import { readCuaLastSeen } from "../../engine/version/lastSeen.ts";
 import { rollbackFloor } from "../../engine/version/semver.ts";
 import { bundledCuaVersion } from "../../engine/version/versionInfo.ts";
@@ -47,7 +47,7 @@ export class CUAUpdater {
     };
     this.#current = context;
     const stalled: CuaCheckResult = { status: "error", reason: "stalled" };
-    const result = await withTimeout(runCheck(context), CHECK_STALL_CEILING_MS, "stalled").catch(() => stalled);
+    const result = await within(runCheck(context), CHECK_STALL_CEILING_MS, stalled);
     if (!context.isCurrent()) return result;
     this.#current = null;
     if (result.status === "error") {

@@ -1,7 +1,7 @@
 // The web app's own word on whether it can be reloaded: how it is asked, and how much of its answer is believed.
 import type { WebContents } from "electron";
 import { isJsonObject } from "../../../shared/json.ts";
-import { withTimeout } from "../../base/timing.ts";
+import { within } from "../../base/timing.ts";
 import { isReasonSlug } from "../../webApp/busyClaims.ts";
 
 export interface PageAnswer {
@@ -46,7 +46,7 @@ const PAGE_PROBE_SCRIPT = `(() => {
 export function askPage(page: WebContents): Promise<{ raw: unknown; timedOut: boolean }> {
   const ask = async () => ({ raw: await page.executeJavaScript(PAGE_PROBE_SCRIPT, false), timedOut: false });
   const asked = ask().catch(() => ({ raw: null, timedOut: false }));
-  return withTimeout(asked, PAGE_ASK_TIMEOUT_MS, "no answer").catch(() => ({ raw: null, timedOut: true }));
+  return within(asked, PAGE_ASK_TIMEOUT_MS, { raw: null, timedOut: true });
 }
 
 export function parsePageAnswer(raw: unknown): PageAnswer {

@@ -1,4 +1,4 @@
-import { withTimeout } from "../../base/timing.ts";
+import { within } from "../../base/timing.ts";
 
 // The part of the web app that carries incidents and remote commands. What is broadcast before it listens is lost.
 
@@ -11,5 +11,5 @@ export function noteRelayMounted(): void {
 
 /** True as soon as the relay listens, false when it doesn't in time. */
 export function waitForRelay(maxWaitMs: number): Promise<boolean> {
-  return withTimeout(listening.promise, maxWaitMs, "no relay").catch(() => false);
+  return within(listening.promise, maxWaitMs, false);
 }

@@ -1,9 +1,8 @@
 import { mkdirSync } from "node:fs";
-import { setTimeout as wait } from "node:timers/promises";
 import { app, crashReporter } from "electron";
 import { userDataPath } from "../../base/folders.ts";
 import { log } from "../../base/log.ts";
-import { every } from "../../base/timing.ts";
+import { every, pause } from "../../base/timing.ts";
 import { TARNEL_VERSION } from "../../base/version.ts";
 import { reportWatchtowerIncident } from "../incidents/reportIncident.ts";
 import { crashDumpSince, pruneCrashDumps } from "./crashDumps.ts";
@@ -57,7 +56,7 @@ function describe(previous: PreviousSession | null): string {
 
 async function reportUncleanExit(previous: PreviousSession, dumped: boolean): Promise<void> {
   await waitForRelay(RELAY_WAIT_MS);
-  await wait(2000, undefined, { ref: false });
+  await pause(2000);
   reportWatchtowerIncident({
     source: "tarnel",
     errorCode: "tarnel_unclean_exit",

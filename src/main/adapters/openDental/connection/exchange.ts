@@ -1,7 +1,7 @@
 // One exchange with the server: a connection for its length, and an end to every wait for an answer.
 import type { Pool, PoolConnection } from "mysql2/promise";
 import { messageOf } from "../../../base/log.ts";
-import { withTimeout } from "../../../base/timing.ts";
+import { within, withTimeout } from "../../../base/timing.ts";
 
 /** A statement got no answer: whether the server carried it out nobody knows. */
 export class BrokenOffError extends Error {
@@ -48,7 +48,7 @@ export async function transaction<T>(connection: PoolConnection, work: () => Pro
     await answered(connection.query("COMMIT"));
     return result;
   } catch (error) {
-    await withTimeout(connection.rollback(), 1000, "").catch(() => {});
+    await within(connection.rollback(), 1000, undefined);
     throw error;
   }
 }
