@@ -4,6 +4,7 @@ import { cut, oneLine } from "../../shared/text.ts";
 import { userDataPath } from "../base/folders.ts";
 import { appendLine, readLines, writeLines } from "../base/lineFile.ts";
 import { log, messageOf } from "../base/log.ts";
+import { oneAtATime } from "../base/oneAtATime.ts";
 
 export interface JournalInput {
   outcome: "answered" | "aborted" | "error";
@@ -32,7 +33,7 @@ const TRIM_KEEP = 200;
 
 const journalPath = () => userDataPath("assistant-journal", "advisor-journal.jsonl");
 
-let writing = Promise.resolve();
+const inTurn = oneAtATime();
 
 export function buildJournalEntry(input: JournalInput) {
   const { outcome, adapterId, question, answer, tools, warnings, error, now = new Date() } = input;
@@ -59,10 +60,8 @@ export function buildJournalEntry(input: JournalInput) {
 
 /** Ends when this entry and all before it are dealt with. Never fails. */
 export function writeAdvisorJournalEntry(entry: AdvisorJournalEntry): Promise<void> {
-  writing = writing
-    .then(() => append(journalPath(), entry))
-    .catch((error) => log("advisor-journal", `write failed: ${messageOf(error)}`));
-  return writing;
+  const written = inTurn(() => append(journalPath(), entry));
+  return written.catch((error) => log("advisor-journal", `write failed: ${messageOf(error)}`));
 }
 
 /** Newest first, as they were stored. Never fails. */

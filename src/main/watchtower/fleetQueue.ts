@@ -8,6 +8,7 @@ import { SKILL_TRUST_LEVELS } from "../../shared/lane.ts";
 import { userDataPath } from "../base/folders.ts";
 import { appendLine, readLines, writeLines } from "../base/lineFile.ts";
 import { log, messageOf } from "../base/log.ts";
+import { oneAtATime } from "../base/oneAtATime.ts";
 
 const MAX_QUEUE_BYTES = 5 * 1024 * 1024;
 const LINES_KEPT = 5000;
@@ -30,7 +31,7 @@ const draftSchema: z.ZodType<FleetEventDraft> = z.object({
   count: z.int().min(1).max(1000).optional(),
 });
 
-let writes: Promise<unknown> = Promise.resolve();
+const inTurn = oneAtATime();
 
 /** Never rejects, and nobody needs to wait for it. */
 export async function enqueueFleetEvent(draft: FleetEventDraft): Promise<void> {
@@ -40,7 +41,7 @@ export async function enqueueFleetEvent(draft: FleetEventDraft): Promise<void> {
     return;
   }
   const line = JSON.stringify({ event_id: randomUUID(), ts: new Date().toISOString(), ...fields });
-  await inTurn("append", async (path) => {
+  await writeQueue("append", async (path) => {
     if ((await appendLine(path, line)) > MAX_QUEUE_BYTES) await trim(path);
   });
 }
@@ -61,7 +62,7 @@ export async function peekFleetEvents(max = MAX_PEEKED): Promise<{ events: Fleet
 export async function ackFleetEvents(ids: string[]): Promise<{ removed: number }> {
   const taken = new Set<unknown>(Array.isArray(ids) ? ids : []);
   if (taken.size === 0) return { removed: 0 };
-  const removed = await inTurn("ack", async (path) => {
+  const removed = await writeQueue("ack", async (path) => {
     const lines = await readLines(path).catch(() => null);
     if (!lines) return 0;
     const events = lines.map((line) => ({ line, event: parseJsonObject(line) })).filter(({ event }) => event);
@@ -73,13 +74,9 @@ export async function ackFleetEvents(ids: string[]): Promise<{ removed: number }
 }
 
 /** One write at a time, in the order asked; one that fails is logged and stops no other. */
-function inTurn<T>(name: string, write: (path: string) => Promise<T>): Promise<T | undefined> {
+function writeQueue<T>(name: string, write: (path: string) => Promise<T>): Promise<T | undefined> {
   const path = queuePath();
-  const done = writes
-    .then(() => write(path))
-    .catch((error) => void log("fleet-queue", `${name} failed: ${messageOf(error)}`));
-  writes = done;
-  return done;
+  return inTurn(() => write(path)).catch((error) => void log("fleet-queue", `${name} failed: ${messageOf(error)}`));
 }
 
 async function trim(path: string): Promise<void> {

@@ -1,6 +1,7 @@
 /** Setting a fix and taking it back, for the fleet's recipes and the Doctor's proposals alike. */
 
 import { log, messageOf } from "../../base/log.ts";
+import { oneAtATime } from "../../base/oneAtATime.ts";
 import { getRuntimeEnvOverride, setRuntimeEnvOverride } from "../../engine/process/overrides.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import { type ChangeResult, clearClinicOverride, getClinicOverride, setClinicOverride } from "./clinicConfig.ts";
@@ -17,18 +18,20 @@ interface PreparedFix {
   takeBack(): Promise<ChangeResult>;
 }
 
-let line: Promise<unknown> = Promise.resolve();
+const inTurn = oneAtATime();
 /** An override that is still set when its turn in the line ends is meant to stay. */
 let trialEndsWithTurn = false;
 
 /** One fix at a time, from preparing it to taking it back: two at once would put back each other's state. */
 export function inRecipeLine<T>(work: () => Promise<T>): Promise<T> {
-  const done = line.then(work).finally(() => {
-    if (trialEndsWithTurn) forgetTrial();
-    trialEndsWithTurn = false;
+  return inTurn(async () => {
+    try {
+      return await work();
+    } finally {
+      if (trialEndsWithTurn) forgetTrial();
+      trialEndsWithTurn = false;
+    }
   });
-  line = done.catch(() => {});
-  return done;
 }
 
 /** Changes nothing yet. Null when what stands can't be read: there would be no way back. */

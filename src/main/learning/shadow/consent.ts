@@ -2,6 +2,7 @@
 import type { ShadowConsentResult } from "../../../shared/channels/learning.ts";
 import { asText } from "../../../shared/json.ts";
 import { log, messageOf } from "../../base/log.ts";
+import { oneAtATime } from "../../base/oneAtATime.ts";
 import { completeGrant, type Grant, refreshCliStatus, runShadowCli, syncConsent } from "./cli.ts";
 import { passInFlight } from "./mining.ts";
 import { clearMineTimers, ensureMineTimers } from "./miningSchedule.ts";
@@ -11,7 +12,7 @@ import { consentMark, patchShadowSettings, recorderStatus, shadowIsOn } from "./
 const REVOKED = "consent was revoked";
 
 /** The engine's consent record is changed by one request at a time, in the order in which they came. */
-let lastRequest: Promise<unknown> = Promise.resolve();
+const inTurn = oneAtATime();
 let revokes = 0;
 
 export function setShadowConsent(input: Partial<Grant> & { accepted: boolean }): Promise<ShadowConsentResult> {
@@ -23,12 +24,6 @@ export function setShadowConsent(input: Partial<Grant> & { accepted: boolean }):
 /** After the settings were saved: a switch that is off stops the recorder. What it has recorded stays. */
 export async function stopShadowIfSwitchedOff(): Promise<void> {
   if (!shadowIsOn()) await standDown();
-}
-
-function inTurn(request: () => Promise<ShadowConsentResult>): Promise<ShadowConsentResult> {
-  const answer = lastRequest.then(request, request);
-  lastRequest = answer;
-  return answer;
 }
 
 async function accept(grant: Grant, revokedSince: () => boolean): Promise<ShadowConsentResult> {

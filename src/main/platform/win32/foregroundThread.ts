@@ -6,6 +6,7 @@
 import { once } from "node:events";
 import type { MessagePort, Worker } from "node:worker_threads";
 import { log, messageOf } from "../../base/log.ts";
+import { oneAtATime } from "../../base/oneAtATime.ts";
 import { withTimeout } from "../../base/timing.ts";
 import type { Desktop } from "../contract.ts";
 import { type Koffi, startKoffiThread, toHandle } from "./koffi.ts";
@@ -19,17 +20,12 @@ interface Change {
 }
 
 let thread: Worker | null = null;
-let lastChange = Promise.resolve(false);
+const inTurn = oneAtATime();
 
 export const foregroundCalls: Pick<Desktop, "setForeground" | "setForegroundAttached"> = {
-  setForeground: (hwnd) => inTurn({ window: toHandle(hwnd), attached: false }),
-  setForegroundAttached: (hwnd) => inTurn({ window: toHandle(hwnd), attached: true }),
+  setForeground: (hwnd) => inTurn(() => askThread({ window: toHandle(hwnd), attached: false })),
+  setForegroundAttached: (hwnd) => inTurn(() => askThread({ window: toHandle(hwnd), attached: true })),
 };
-
-function inTurn(change: Change): Promise<boolean> {
-  lastChange = lastChange.then(() => askThread(change));
-  return lastChange;
-}
 
 async function askThread(change: Change): Promise<boolean> {
   try {

@@ -9,6 +9,7 @@ import { parseJsonObject, textOr } from "../../../shared/json.ts";
 import { coerceLane } from "../../../shared/lane.ts";
 import { compareTexts } from "../../base/compareTexts.ts";
 import { userDataPath } from "../../base/folders.ts";
+import { oneAtATime } from "../../base/oneAtATime.ts";
 import { writeWhole } from "../../base/wholeFile.ts";
 import { coerceSkillTaskSignature, isSafeScreenshot } from "./coerce.ts";
 
@@ -23,7 +24,7 @@ export function getReceiptStore(): ReceiptStore {
 }
 
 /** Lists take turns, so that several at once open no more files than one. */
-let listing: Promise<unknown> = Promise.resolve();
+const inTurn = oneAtATime();
 
 export class ReceiptStore {
   readonly #baseDir: string;
@@ -50,9 +51,8 @@ export class ReceiptStore {
 
   /** The newest first. */
   async list(filter: ReceiptFilter = {}): Promise<RunReceipt[]> {
-    const all = listing.then(() => this.#readAll());
-    listing = all.then(() => {});
-    return (await all)
+    const all = await inTurn(() => this.#readAll());
+    return all
       .filter((receipt) => passes(receipt, filter))
       .sort((a, b) => compareTexts(textOr(b.finished_at, ""), textOr(a.finished_at, "")));
   }
