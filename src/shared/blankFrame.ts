@@ -1,4 +1,5 @@
 // Whether a picture of the screen is all but black, as captures are while the screen is locked or asleep.
+import { clamp } from "./clamp.ts";
 
 export const BLANK_FRAME_MAX_CHANNEL = 12;
 export const BLANK_PROBE_WIDTH = 64;
@@ -30,6 +31,6 @@ export function bitmapLooksBlank(
 
 /** How the overlay's page tells of the blank pictures that it dropped. */
 export function pageBlankLine(lane: PageBlankLane, n: number): string {
-  const count = Number.isFinite(n) ? Math.min(9999, Math.max(1, Math.floor(n))) : 1;
+  const count = Number.isFinite(n) ? clamp(Math.floor(n), 1, 9999) : 1;
   return `[hud] backdrop page=blank lane=${lane} n=${count}`;
 }

@@ -1,3 +1,5 @@
+import { clamp } from "./clamp.ts";
+
 export interface Rect {
   x: number;
   y: number;
@@ -82,9 +84,14 @@ export function sanitizeChromeRects(raw: unknown, width: number, height: number)
   if (!raw.every(isRect)) return null;
   return raw
     .map((rect) => {
-      const x = clamp(rect.x, width);
-      const y = clamp(rect.y, height);
-      return { x, y, width: clamp(rect.x + rect.width, width) - x, height: clamp(rect.y + rect.height, height) - y };
+      const x = clamp(rect.x, 0, width);
+      const y = clamp(rect.y, 0, height);
+      return {
+        x,
+        y,
+        width: clamp(rect.x + rect.width, 0, width) - x,
+        height: clamp(rect.y + rect.height, 0, height) - y,
+      };
     })
     .filter((rect) => rect.width >= 1 && rect.height >= 1);
 }
@@ -115,10 +122,6 @@ export function overlap(a: Rect, b: Rect): number {
 
 function toHundredth(value: number): number {
   return Math.round(value * 100) / 100;
-}
-
-function clamp(value: number, max: number): number {
-  return Math.min(max, Math.max(0, value));
 }
 
 function isRect(value: unknown): value is Rect {

@@ -1,5 +1,6 @@
 import type { BrowserWindow } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
+import { clamp } from "../../shared/clamp.ts";
 import type { OverlayState, QuestionState } from "../../shared/overlayState.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlay, overlayIsAgentChrome } from "./current.ts";
@@ -45,7 +46,7 @@ export function paintState(painter: Painter, state: OverlayState): void {
 export function sendScribeLevel(level: number): void {
   const window = liveOverlayWindow();
   if (!window || overlay.ownerKind !== "recording" || window.webContents.isLoading()) return;
-  sendTo(window, IPC.EVENT_SCRIBE_LEVEL, Number.isFinite(level) ? Math.min(1, Math.max(0, level)) : 0);
+  sendTo(window, IPC.EVENT_SCRIBE_LEVEL, Number.isFinite(level) ? clamp(level, 0, 1) : 0);
 }
 
 function paintOwnerState(window: BrowserWindow, painter: Painter, state: OverlayState): void {

@@ -1,4 +1,5 @@
 import type { RoomListenerStatus } from "../../shared/channels/room.ts";
+import { clamp } from "../../shared/clamp.ts";
 import { getSettings, settingsAreReadable } from "../base/settings.ts";
 import { every } from "../base/timing.ts";
 import { Capture } from "./capture/Capture.ts";
@@ -191,7 +192,7 @@ export class RoomListenerController {
   }
 
   #consultDetector(now: number, context: RoomContext): void {
-    const listenedMs = Math.min(MAX_LISTENED_STEP_MS, Math.max(0, now - (this.#lastListenTickAt ?? now)));
+    const listenedMs = clamp(now - (this.#lastListenTickAt ?? now), 0, MAX_LISTENED_STEP_MS);
     this.#day.counts.listeningSeconds += listenedMs / 1000;
     this.#lastListenTickAt = now;
 

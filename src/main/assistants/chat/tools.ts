@@ -1,5 +1,6 @@
 // What the tools of both assistants have in common: how they are offered to the model, and how its input is read.
 
+import { clamp } from "../../../shared/clamp.ts";
 import { clip } from "../../../shared/text.ts";
 import type { ToolDefinition } from "../model/messages.ts";
 
@@ -21,9 +22,7 @@ export function tool(
 
 /** A whole number from 1 to `most`; absent when the value is no number. */
 export function countUpTo(most: number, value: unknown): number | undefined {
-  return typeof value === "number" && Number.isFinite(value)
-    ? Math.min(most, Math.max(1, Math.floor(value)))
-    : undefined;
+  return typeof value === "number" && Number.isFinite(value) ? clamp(Math.floor(value), 1, most) : undefined;
 }
 
 /** What a chat shows of a tool's result. */

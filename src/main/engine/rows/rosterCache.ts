@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/clamp.ts";
 import type { Patient, PatientsSummary } from "../../../shared/patients.ts";
 import type { Appointment } from "../../../shared/schedule.ts";
 import { localDay } from "../../base/localDay.ts";
@@ -44,7 +45,7 @@ export function summarizePatientsFromCache(
   sampleLimit?: number,
 ): PatientsSummary {
   const wanted = sampleLimit && sampleLimit > 0 ? Math.trunc(sampleLimit) : DEFAULT_SAMPLE;
-  const limit = Math.min(Math.max(wanted, 1), MAX_SAMPLE);
+  const limit = clamp(wanted, 1, MAX_SAMPLE);
   const patients = freshPatients(cache, cacheTtlMs);
   const summary = { surface: "cua-cache", totalCount: null, coverage: "cached-subset", sampleLimit: limit } as const;
   if (!patients) {

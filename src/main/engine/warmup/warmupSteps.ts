@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/clamp.ts";
 import type { OverlayStep } from "../../../shared/overlayState.ts";
 
 /** What a person reads until the engine has something to say, each with the moment when it begins. */
@@ -52,7 +53,7 @@ export function createWarmupSequence({ setSteps }: { setSteps: (steps: OverlaySt
             callback(steps);
           },
           // A clock that was set back must not keep the person waiting.
-          Math.min(Math.max(0, ms - shownMs), ms),
+          clamp(ms - shownMs, 0, ms),
         );
       };
       if (isLast()) finishInTime();

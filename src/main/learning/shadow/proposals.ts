@@ -5,6 +5,7 @@ import type {
   ShadowProposalActResult,
   ShadowProposalsNotice,
 } from "../../../shared/channels/learning.ts";
+import { clamp } from "../../../shared/clamp.ts";
 import { asText, isJsonObject, numberIn } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
@@ -81,7 +82,7 @@ function coerceProposal(entry: unknown): ShadowProposal | null {
     matched_task_id: textOrNull(entry.matched_task_id),
     task_name: textOrNull(entry.task_name),
     ...numbersOf(entry, "n_demonstrations", "first_seen", "last_seen", "avg_steps", "median_duration_s"),
-    confidence: Math.min(1, Math.max(0, numberIn(entry.confidence) ?? 0)),
+    confidence: clamp(numberIn(entry.confidence) ?? 0, 0, 1),
     status: STATUSES.find((status) => status === entry.status) ?? "proposed",
     created_at: asText(entry.created_at),
     updated_at: asText(entry.updated_at),

@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/clamp.ts";
 import { every } from "../../base/timing.ts";
 import { idleSecondsNow } from "../../platform/idle.ts";
 import { currentOverlayGeneration, overlay, registerOverlayWait } from "../current.ts";
@@ -57,7 +58,7 @@ export function awaitSettleVerdict({
   function arm(): void {
     clearTimeout(timer);
     const left = Math.max(0, deadline - Date.now());
-    timer = setTimeout(runOut, mandatory ? left : Math.min(Math.max(0, dwellMs), left));
+    timer = setTimeout(runOut, mandatory ? left : clamp(dwellMs, 0, left));
   }
 
   function runOut(): void {
@@ -87,5 +88,5 @@ export function extendSettleHold(): boolean {
 }
 
 function clampSettleHold(ms: number): number {
-  return Number.isFinite(ms) ? Math.min(SETTLE_MAX_HOLD_MS, Math.max(0, ms)) : SETTLE_MAX_HOLD_MS;
+  return Number.isFinite(ms) ? clamp(ms, 0, SETTLE_MAX_HOLD_MS) : SETTLE_MAX_HOLD_MS;
 }

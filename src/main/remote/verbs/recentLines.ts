@@ -1,4 +1,6 @@
 // Which lines of the journal index and of the main log fall into the last hours.
+
+import { clamp } from "../../../shared/clamp.ts";
 import { numberIn } from "../../../shared/json.ts";
 
 const COLLECT_JOURNAL_DEFAULT_HOURS = 72;
@@ -42,7 +44,7 @@ export function filterMainLogWindow(text: Text, cutOffMs: number): Promise<KeptL
 
 function clampHours(asked: unknown, otherwise: number, most: number): number {
   const hours = numberIn(asked) ?? 0;
-  return hours > 0 ? Math.min(Math.max(hours, COLLECT_JOURNAL_MIN_HOURS), most) : otherwise;
+  return hours > 0 ? clamp(hours, COLLECT_JOURNAL_MIN_HOURS, most) : otherwise;
 }
 
 async function keepLines(text: Text, keep: (line: string) => string | false): Promise<KeptLines> {

@@ -1,11 +1,11 @@
 // The arithmetic that the detector's stages share.
+import { clamp } from "../../../shared/clamp.ts";
 
 /** Keeps a logarithm finite: digital silence reads -120 dB. */
 export const EPS = 1e-12;
 
 export const powerToDb = (power: number) => 10 * Math.log10(power + EPS);
 export const dbToPower = (db: number) => 10 ** (db / 10);
-export const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 /** 0 up to `low`, 1 from `high`, a straight line between. */
 export function ramp(value: number, low: number, high: number): number {

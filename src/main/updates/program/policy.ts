@@ -1,4 +1,5 @@
 // How often the feed is asked, and what an update waits for.
+import { clamp } from "../../../shared/clamp.ts";
 
 const APP_UPDATE_POLL_HOURS_MIN = 0.1;
 const APP_UPDATE_POLL_HOURS_MAX = 168;
@@ -18,7 +19,7 @@ export interface BusySignals {
 export function clampPollHours(raw: unknown): number {
   const hours = typeof raw === "string" ? Number(raw) : raw;
   if (typeof hours !== "number" || !Number.isFinite(hours) || hours <= 0) return DEFAULT_CHECK_HOURS;
-  return Math.min(APP_UPDATE_POLL_HOURS_MAX, Math.max(APP_UPDATE_POLL_HOURS_MIN, hours));
+  return clamp(hours, APP_UPDATE_POLL_HOURS_MIN, APP_UPDATE_POLL_HOURS_MAX);
 }
 
 export function pollHoursToMs(raw: unknown): number {

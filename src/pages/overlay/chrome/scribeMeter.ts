@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/clamp.ts";
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 
@@ -13,7 +14,7 @@ let frame = 0;
 /** The light along the top edge is as long as the microphone is loud. */
 export function setScribeLevel(level: number): void {
   if (root.dataset.agent !== "recording") return;
-  target = Math.min(1, Math.max(0, level || 0)) ** 0.7;
+  target = clamp(level || 0, 0, 1) ** 0.7;
   if (!frame) frame = requestAnimationFrame(ease);
 }
 

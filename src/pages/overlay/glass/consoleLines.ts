@@ -1,5 +1,6 @@
 // What the page tells of its own picture on its console, where the program reads it for the run's journal.
 import { type PageBlankLane, pageBlankLine } from "../../../shared/blankFrame.ts";
+import { clamp } from "../../../shared/clamp.ts";
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { frameInUse, held, placeOf } from "./frames.ts";
@@ -80,7 +81,7 @@ function glassNow(): { top: string; bottom: string } {
 }
 
 function glassLine(): string {
-  const whole = (value: number) => Math.max(-99_999, Math.min(99_999, Math.round(value)));
+  const whole = (value: number) => clamp(Math.round(value), -99_999, 99_999);
   const { top, bottom } = glassNow();
   const frame = frameInUse();
   const at = frame && placeOf(frame);

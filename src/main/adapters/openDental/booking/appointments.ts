@@ -1,3 +1,4 @@
+import { clamp } from "../../../../shared/clamp.ts";
 import type { UpdateAppointmentResult } from "../../../../shared/schedule.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Database, Statements } from "../connection/database.ts";
@@ -78,7 +79,7 @@ async function findBooking(
 
 /** One character for every five minutes. */
 function patternFor(minutes: number): string {
-  return "X".repeat(Math.round(Math.min(240, Math.max(10, minutes)) / 5));
+  return "X".repeat(Math.round(clamp(minutes, 10, 240) / 5));
 }
 
 /** The provider's own room, else the first of the schedule. An appointment may also stand in none. */

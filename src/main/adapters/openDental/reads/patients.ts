@@ -1,3 +1,4 @@
+import { clamp } from "../../../../shared/clamp.ts";
 import type { OverviewPatient, Patient, PatientSummary, PatientsSummary } from "../../../../shared/patients.ts";
 import type { Database, Value } from "../connection/database.ts";
 import { formatDate, rowOfId, toIsoOrNull } from "../values.ts";
@@ -85,7 +86,7 @@ export async function countActivePatients(database: Database): Promise<number> {
 }
 
 function clampSampleLimit(limit = 0): number {
-  return Number.isFinite(limit) && limit !== 0 ? Math.min(50, Math.max(1, Math.trunc(limit))) : 10;
+  return Number.isFinite(limit) && limit !== 0 ? clamp(Math.trunc(limit), 1, 50) : 10;
 }
 
 function rowToPatient(row: PatientRow): Patient {

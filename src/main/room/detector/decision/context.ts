@@ -1,6 +1,7 @@
 // What is known besides the sound, and how it makes the detector bolder or more careful.
+
+import { clamp } from "../../../../shared/clamp.ts";
 import type { RoomListenerConfig } from "../config.ts";
-import { clamp } from "../numbers.ts";
 
 /** Null is "nobody can tell", which neither helps nor hinders. */
 export interface RoomContext {

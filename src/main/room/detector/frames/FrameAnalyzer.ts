@@ -1,5 +1,6 @@
+import { clamp } from "../../../../shared/clamp.ts";
 import type { RoomListenerConfig } from "../config.ts";
-import { clamp, EPS, hannWindow, powerToDb, sumOfSquares } from "../numbers.ts";
+import { EPS, hannWindow, powerToDb, sumOfSquares } from "../numbers.ts";
 import { Fft } from "./Fft.ts";
 import { type MelBand, melFilterBank } from "./melBands.ts";
 import { type Pitch, PitchSearch } from "./PitchSearch.ts";

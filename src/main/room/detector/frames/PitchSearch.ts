@@ -1,5 +1,6 @@
+import { clamp } from "../../../../shared/clamp.ts";
 import type { RoomListenerConfig } from "../config.ts";
-import { clamp, EPS, sumOfSquares, table } from "../numbers.ts";
+import { EPS, sumOfSquares, table } from "../numbers.ts";
 
 export interface Pitch {
   /** 0 for silence. A frame without a clear period still names its best guess. */

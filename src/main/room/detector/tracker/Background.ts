@@ -1,7 +1,8 @@
+import { clamp } from "../../../../shared/clamp.ts";
 import type { RoomListenerConfig } from "../config.ts";
 import type { FrameFeatures } from "../frames/FrameAnalyzer.ts";
 import { hopMsOf } from "../frames/FrameStream.ts";
-import { clamp, dbToPower, powerToDb } from "../numbers.ts";
+import { dbToPower, powerToDb } from "../numbers.ts";
 
 const HIST_MIN_DB = -120;
 const HIST_STEP_DB = 0.5;

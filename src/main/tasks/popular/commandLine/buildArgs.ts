@@ -1,4 +1,6 @@
 // The engine's command line for each popular task. A value that can't be used is left off.
+
+import { clamp } from "../../../../shared/clamp.ts";
 import { isSkillTaskId } from "../../../../shared/lane.ts";
 import type { PopularTaskId } from "../../../../shared/popularTasks.ts";
 import { isCalendarDay } from "../../../base/localDay.ts";
@@ -106,7 +108,7 @@ function onePatientsLedger(params: TaskParams): string[][] {
 function ledgerBudget({ budgetS }: TaskParams): string[] {
   const asked = Number(paramStr(budgetS));
   const seconds = Number.isFinite(asked) && asked > 0 ? Math.round(asked) : LEDGER_BUDGET_DEFAULT_S;
-  return flag("--budget-s", Math.min(Math.max(seconds, LEDGER_BUDGET_MIN_S), LEDGER_BUDGET_MAX_S));
+  return flag("--budget-s", clamp(seconds, LEDGER_BUDGET_MIN_S, LEDGER_BUDGET_MAX_S));
 }
 
 function isDigits(text: string): boolean {

@@ -1,3 +1,5 @@
+import { clamp } from "../../../../../shared/clamp.ts";
+
 /** A procedure as the practice has it in its own list. */
 export interface ProcedureCodeInfo {
   codeNum: number;
@@ -153,7 +155,7 @@ function toothClass({ isAnterior, isPremolar }: ResolveContext): RegExp {
 
 /** The code for as many surfaces as were charted; else the nearest, rather for too few than for too many. */
 function bySurfaceCount(candidates: ProcedureCodeInfo[], charted = 1): ProcedureCodeInfo | undefined {
-  const wanted = Math.min(4, Math.max(1, charted));
+  const wanted = clamp(charted, 1, 4);
   const distance = (code: ProcedureCodeInfo) => Math.abs(surfacesOf(code) - wanted);
   return candidates.toSorted((a, b) => distance(a) - distance(b) || surfacesOf(a) - surfacesOf(b))[0];
 }
