@@ -1,6 +1,5 @@
 /** How skills and recipes are named, written and hashed, so that every clinic comes to the same hash. */
 
-import { createHash } from "node:crypto";
 import { withSortedKeys } from "../../shared/json.ts";
 
 /** A practice software's id, or a task's. Both serve as names of folders. */
@@ -15,10 +14,6 @@ export function splitTaskSignature(signature: string): { pmsId: string; taskId: 
 
 export function canonicalJson(value: unknown): string {
   return JSON.stringify(withSortedKeys(value));
-}
-
-export function sha256(text: string): string {
-  return createHash("sha256").update(text).digest("hex");
 }
 
 export function isSha256(value: unknown): value is string {

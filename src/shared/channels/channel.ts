@@ -61,6 +61,10 @@ export interface EventChannel<N extends string = string, P = unknown> {
   readonly payload?: P;
 }
 
+/** For payloads: a text of at most so many characters, and one that may not be empty either. */
+export const upTo = (max: number) => z.string().max(max);
+export const id = (max: number) => z.string().min(1).max(max);
+
 const nothing = z.unknown().transform(() => undefined);
 
 /** A line of the table: `request(name, callers).takes({…}).gives<…>()`. */

@@ -1,10 +1,7 @@
 import { z } from "zod";
 import { FAILURE_CODES } from "../failure.ts";
 import { adapterIdSchema } from "../writes.ts";
-import { event, request, webApp } from "./channel.ts";
-
-const id = (max: number) => z.string().min(1).max(max);
-const upTo = (max: number) => z.string().max(max);
+import { event, id, request, upTo, webApp } from "./channel.ts";
 
 const demoTask = z.discriminatedUnion("kind", [
   z.object({

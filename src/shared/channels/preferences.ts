@@ -1,9 +1,7 @@
 import { z } from "zod";
 import type { SKILL_PROVENANCES, SKILL_TRUST_LEVELS } from "../lane.ts";
-import { request, webApp } from "./channel.ts";
+import { id, request, upTo, webApp } from "./channel.ts";
 
-const id = (max: number) => z.string().min(1).max(max);
-const upTo = (max: number) => z.string().max(max);
 const noFields = z.object({}).optional();
 
 /** One rule as the web app keeps it. */

@@ -1,11 +1,11 @@
 /** Pins the maker's keys in the list by which the engine checks the fleet's skills. Others write that list too. */
 
-import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isJsonObject, parseJsonObject, textOr, withSortedKeys } from "../../../shared/json.ts";
 import { buildSettings } from "../../base/buildSettings.ts";
 import { log, messageOf } from "../../base/log.ts";
+import { sha256 } from "../../base/sha256.ts";
 import { writeWhole } from "../../base/wholeFile.ts";
 import { resolveCuaDataHome } from "./dataHome.ts";
 
@@ -77,5 +77,5 @@ function publicKeyIn(value: unknown): Buffer | null {
 }
 
 function keyId(key: Buffer): string {
-  return createHash("sha256").update(key).digest("hex").slice(0, 16);
+  return sha256(key).slice(0, 16);
 }

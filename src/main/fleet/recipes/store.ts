@@ -5,8 +5,9 @@ import type { ShareableRecipeMeta } from "../../../shared/channels/preferences.t
 import { parseJson } from "../../../shared/json.ts";
 import { discardFiles, userDataPath } from "../../base/folders.ts";
 import { messageOf } from "../../base/log.ts";
+import { sha256 } from "../../base/sha256.ts";
 import { writeWhole } from "../../base/wholeFile.ts";
-import { canonicalJson, sha256 } from "../forms.ts";
+import { canonicalJson } from "../forms.ts";
 import { RECIPE_ID_RE, type Recipe, validateRecipe } from "./recipe.ts";
 
 const MAX_RECIPES = 500;

@@ -7,11 +7,12 @@ import { dirname, join } from "node:path";
 import { asText, parseJsonObject } from "../../../shared/json.ts";
 import { discardFiles, userDataPath } from "../../base/folders.ts";
 import { messageOf } from "../../base/log.ts";
+import { sha256 } from "../../base/sha256.ts";
 import { resolveSkillLibraryRoot } from "../../engine/home/dataHome.ts";
 import { trustedSignersPath } from "../../engine/home/trustRoot.ts";
 import { parseEngineRows } from "../../engine/rows/engineRow.ts";
 import { runCUACommand } from "../../engine/run/command.ts";
-import { isSegment, isSha256, sha256 } from "../forms.ts";
+import { isSegment, isSha256 } from "../forms.ts";
 import { onSkillInstalled } from "./verify.ts";
 
 const STAGED_ENDING = ".skill.json";

@@ -4,7 +4,8 @@ import type { ShareableSkillMeta, TaughtSkillMeta } from "../../../shared/channe
 import { coreJobOfPlannerTask } from "../../../shared/coreJobs.ts";
 import { asText, isJsonObject, numberOr, parseJsonObject } from "../../../shared/json.ts";
 import { SKILL_PROVENANCES } from "../../../shared/lane.ts";
-import { canonicalJson, sha256, splitTaskSignature } from "../forms.ts";
+import { sha256 } from "../../base/sha256.ts";
+import { canonicalJson, splitTaskSignature } from "../forms.ts";
 import { type CurrentSkill, currentSkills, isSkillVersion, readSkillText, type SkillFile } from "./library.ts";
 
 const MAX_REPAIRED_STEPS = 64;

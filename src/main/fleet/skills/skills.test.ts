@@ -3,10 +3,10 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { putSkill } from "../../../../dev/practice/engine/home.ts";
 import { freshHome } from "../../../../test/freshHome.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
+import { sha256 } from "../../base/sha256.ts";
 import { inflightChildCount } from "../../engine/process/children.ts";
 import { isAutomationOverlayActive } from "../../overlay/current.ts";
 import { isRendererBusy } from "../../webApp/pageClaims.ts";
-import { sha256 } from "../forms.ts";
 import { listShareableSkills, listTaughtSkills, readSkill } from "./lists.ts";
 import { onSkillInstalled } from "./verify.ts";
 

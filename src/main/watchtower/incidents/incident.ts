@@ -1,7 +1,7 @@
-import { createHash } from "node:crypto";
 import { hostname } from "node:os";
 import type { WatchtowerIncident } from "../../../shared/channels/watchtower.ts";
 import { localDay } from "../../base/localDay.ts";
+import { sha256 } from "../../base/sha256.ts";
 import { TARNEL_VERSION } from "../../base/version.ts";
 import { cachedEngineVersion } from "./engineVersion.ts";
 import { capFrames } from "./traceFrames.ts";
@@ -59,7 +59,7 @@ export function buildWatchtowerIncident(input: WatchtowerIncidentInput): Watchto
 
 /** The same run, code and millisecond are the same incident. */
 export function computeIncidentId(clinicId: string, runId: string, errorCode: string, ts: string): string {
-  const hash = createHash("sha256").update(`${clinicId}|${runId}|${errorCode}|${ts}`).digest("hex");
+  const hash = sha256(`${clinicId}|${runId}|${errorCode}|${ts}`);
   return `inc_${hash.slice(0, 40)}`;
 }
 

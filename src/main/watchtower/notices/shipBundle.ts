@@ -1,8 +1,8 @@
 // The bundle that goes with a notice: the run's own recording, else a small one made of what its finder told.
-import { createHash } from "node:crypto";
 import { basename } from "node:path";
 import type { AutoTicketReport } from "../../../shared/failure.ts";
 import { log, messageOf } from "../../base/log.ts";
+import { sha256 } from "../../base/sha256.ts";
 import { bundleFileName, LOCAL_CLINIC_LABEL } from "../bundles/bundleFiles.ts";
 import { handOverBundle } from "../bundles/handOver.ts";
 import { bundleOfRun } from "../bundles/runBundles.ts";
@@ -45,7 +45,7 @@ export async function shipAutoBundle(failure: Failure, services: NoticeServices)
 
 /** How a notice names its bundle. The web app works the same id out of the name that came with the pieces. */
 export function bundleRowIdFromFileName(fileName: string): string {
-  return `wtb_${createHash("sha256").update(fileName).digest("hex").slice(0, 32)}`;
+  return `wtb_${sha256(fileName).slice(0, 32)}`;
 }
 
 async function stagedBundle({ input, wireRunId }: Failure, services: NoticeServices): Promise<Bundle | null> {
