@@ -33,7 +33,7 @@ vi.mock("electron", () => ({
     getCursorScreenPoint: () => ({}),
   },
 }));
-vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
+vi.mock("../../base/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
 vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/windowlessOverlay.ts"));
 vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../../webApp/broadcast.ts");

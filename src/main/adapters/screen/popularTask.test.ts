@@ -41,7 +41,7 @@ vi.mock("electron", () => ({
   },
 }));
 // The panes' seconds pass at once.
-vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
+vi.mock("../../base/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
 vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/windowlessOverlay.ts"));
 vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../launcher/launchOrFocusPMS.ts", () => ({ launchOrFocusPMS: vi.fn(async () => ({ status: "not-found" })) }));

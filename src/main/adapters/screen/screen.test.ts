@@ -33,7 +33,10 @@ vi.mock("electron", () => ({
   screen: { getAllDisplays: () => [{ scaleFactor: 1 }], getDisplayMatching: () => ({ scaleFactor: 1 }) },
 }));
 // The panes' seconds pass at once, unless a test holds them.
-vi.mock("node:timers/promises", () => ({ setTimeout: async (ms: number) => ms >= 1000 && overlay.read }));
+vi.mock("../../base/timing.ts", async (original) => ({
+  ...(await original<object>()),
+  pause: async (ms: number) => ms >= 1000 && overlay.read,
+}));
 vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../../webApp/broadcast.ts", () => ({ broadcast: vi.fn() }));
 vi.mock("../../overlay/waits/corrections.ts", () => ({ correctionLadderOwnsOverlay: () => false }));

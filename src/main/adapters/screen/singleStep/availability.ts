@@ -1,8 +1,8 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { AvailabilityOptions } from "../../../../shared/adapter.ts";
 import { isJsonObject, textOr } from "../../../../shared/json.ts";
 import type { AvailabilityResult, AvailabilitySlot } from "../../../../shared/schedule.ts";
 import { counted } from "../../../../shared/text.ts";
+import { pause } from "../../../base/timing.ts";
 import { StoppedBeforeStartError } from "../../../engine/gates/MouseTurn.ts";
 import { type PmsAvailability, probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { parseLastJsonObject } from "../../../engine/output/result.ts";
@@ -74,7 +74,7 @@ async function findOrStart(pms: ScreenPms): Promise<PmsAvailability> {
 async function waitForStart(probe: () => PmsAvailability): Promise<PmsAvailability> {
   const standIn = enterRun();
   const wait = async (ms: number) => {
-    await Promise.race([sleep(ms), standIn.whenCancelled]);
+    await Promise.race([pause(ms), standIn.whenCancelled]);
     if (standIn.cancelled) throw new StoppedBeforeStartError();
   };
   try {
