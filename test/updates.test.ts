@@ -141,11 +141,13 @@ test("a new deployment and a new engine wait for the page's work, and then reloa
   await minutesUntil(program, "reloading renderer (workstation idle) (page ok)");
   await page.getByText("This page is deployment-2").waitFor();
 
+  await program.order({ idleSeconds: 0 });
   program.webApp.deploymentId = "deployment-3";
   await program.order({ menu: "Reload" });
-  await program.said(/pending reload cancelled: the window already runs web deployment deployment-3/);
+  await minutesUntil(program, "pending reload cancelled: the window already runs web deployment deployment-3");
   expect(loads(program)).toBe(3);
 
+  await program.order({ idleSeconds: 3600 });
   program.webApp.deploymentId = "deployment-4";
   await minutesUntil(program, "new web deployment deployment-4 live", HOUR);
   await page.getByText("This page is deployment-4").waitFor();
@@ -201,6 +203,24 @@ test("a page that throws, talks rubbish, hangs or goes elsewhere while it is ask
   await program.order({ idleSeconds: 3600 });
   await minutesUntil(program, "reloading renderer (workstation idle) (page ok)");
   expect(loads(program)).toBe(3);
+});
+
+test("a recording that begins while a reload waits for a slow server calls the reload off", async () => {
+  await using started = await startInstalled();
+  const { program, page } = started;
+  await page.route(`${program.webApp.origin}/`, () => {}, { times: 1 });
+  await page.evaluate(() => {
+    window.onbeforeunload = () => void setTimeout(() => window.corvaneTarnel.setRecordingActive(true));
+  });
+  await program.order({ idleSeconds: 3600 });
+  program.updates.engine.publish();
+  checkNow(page).catch(() => {});
+  await program.said(/applied 0\.3\.94/, MINUTE);
+  await program.said(/reload waits: mic-claim/);
+  expect(await page.evaluate(() => window.onbeforeunload !== null)).toBe(true);
+
+  await page.evaluate("onbeforeunload = null; corvaneTarnel.setRecordingActive(false)");
+  await minutesUntil(program, "reloading renderer (workstation idle) (page ok)");
 });
 
 test("whenever the program is killed in a check, the next start has a whole engine and clears up", async () => {

@@ -1,29 +1,36 @@
 import type { WebContents } from "electron";
-import { doneWithin } from "../base/timing.ts";
+import { every, withTimeout } from "../base/timing.ts";
 import { whenDocumentGoes } from "./crashedPage.ts";
 
 const LONGEST_LEAVING_MS = 30_000;
+const MUST_STAY_EVERY_MS = 100;
 
 /** The latest attempt that each page may still refuse. */
 const leaving = new WeakMap<WebContents, unknown>();
 
 /**
- * Takes a page away while nobody is there to be asked. False when the page refuses, or hasn't gone in good time: it then
- * stays as it is.
+ * Takes a page away while nobody is there to be asked. False when the page refuses, hasn't gone in good time, or
+ * `mustStay` before it has: it then stays as it is.
  */
-export async function leaveUnattended(page: WebContents, attempt: () => void): Promise<boolean> {
-  const outcome = Promise.withResolvers<boolean>();
+export async function leaveUnattended(
+  page: WebContents,
+  attempt: () => void,
+  mustStay = () => false,
+): Promise<boolean> {
+  const outcome = Promise.withResolvers<boolean | "called off">();
   const left = () => outcome.resolve(true);
   const refused = () => outcome.resolve(false);
   const stopWatching = whenDocumentGoes(page, left);
   const forget = () => leaving.get(page) === outcome && leaving.delete(page);
   page.on("did-fail-load", left).on("will-prevent-unload", refused);
   leaving.set(page, outcome);
+  const stopAsking = every(MUST_STAY_EVERY_MS, () => mustStay() && outcome.resolve("called off"));
   let isCalledOff = false;
   try {
     attempt();
-    if (await doneWithin(outcome.promise, LONGEST_LEAVING_MS)) return await outcome.promise;
-    // A page that hangs would go whenever it wakes, whatever it holds by then. Its refusal may still come that late.
+    const hasLeft = await withTimeout(outcome.promise, LONGEST_LEAVING_MS, "no word").catch(() => "called off");
+    if (typeof hasLeft === "boolean") return hasLeft;
+    // Or it would go whenever it wakes or its server answers, whatever it holds by then. A refusal may still come late.
     page.stop();
     page.executeJavaScript("0").then(forget, forget);
     isCalledOff = true;
@@ -32,6 +39,7 @@ export async function leaveUnattended(page: WebContents, attempt: () => void): P
     if (!isCalledOff) forget();
     page.off("did-fail-load", left).off("will-prevent-unload", refused);
     stopWatching();
+    stopAsking();
   }
 }
 

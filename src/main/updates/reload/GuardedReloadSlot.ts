@@ -126,17 +126,25 @@ export class GuardedReloadSlot {
       this.#lastWaitLine = "";
       return log(tag, `${logLine}${decision.escaped ? " [stuck-gate escape]" : ""} (${note})`);
     }
-    pending.lastWait = reloadStuckDetail("page-refused", answer);
-    this.#wait(pending, "page-refused", note);
+    const wait = this.#pageWorks() ? reloadWaitReason(this.#signals(), answer) : "page-refused";
+    pending.lastWait = reloadStuckDetail(wait, answer);
+    this.#wait(pending, wait, note);
   }
 
   /** What is asked for meanwhile needs a reload of its own, unless the page refuses this one. */
   async #reload(page: WebContents, pending: PendingReload): Promise<boolean> {
     this.#pending = null;
-    if (await leaveUnattended(page, () => page.reload()).catch(() => true)) return true;
+    const reload = () => page.reload();
+    if (await leaveUnattended(page, reload, () => this.#pageWorks()).catch(() => true)) return true;
     if (this.#pending) pending.absorb(this.#pending);
     this.#pending = pending;
     return false;
+  }
+
+  /** A page goes on working until its server has answered the reload, and a visit may begin in that time. */
+  #pageWorks(): boolean {
+    const signals = this.#signals();
+    return signals !== null && (signals.rendererRecording || signals.pageBusyClaim || signals.roomStartInFlight);
   }
 
   #withSilence(answer: PageAnswer, page: WebContents, isSameDocument: boolean): PageAnswer {
