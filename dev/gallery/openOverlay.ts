@@ -6,7 +6,7 @@ import { CONTENT_SECURITY_POLICY } from "../../src/main/webApp/contentSecurity.t
 import type { Backdrop, LiveBackdrop, LiveCallCardState } from "../../src/shared/channels/automation.ts";
 import type { Rect } from "../../src/shared/chromeGeometry.ts";
 import type { PaintedOverlayState } from "../../src/shared/overlayState.ts";
-import type { ProgressHudView } from "../../src/shared/progressHud.ts";
+import type { ProgressHudView } from "../../src/shared/progressHud/progressHud.ts";
 import { pageBuild } from "../build.ts";
 import { findProgram } from "../electron/chromium/program.ts";
 

@@ -1,5 +1,5 @@
 import type { OverlayState, OverlayStep } from "../../src/shared/overlayState.ts";
-import { initialProgressHud, progressHudView, reduceProgressHud } from "../../src/shared/progressHud.ts";
+import { initialProgressHud, progressHudView, reduceProgressHud } from "../../src/shared/progressHud/progressHud.ts";
 
 /** What the program really sends, one of each kind and what is hard to lay out; the times count from now. */
 export function recordedStates(now = Date.now()): Record<string, OverlayState> {

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import type { OverlayState } from "../../shared/overlayState.ts";
-import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud.ts";
+import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud/progressHud.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlayIsAgentChrome } from "./current.ts";
 import { showOnPage } from "./page.ts";
 import { windowWorkAreaInsets } from "./window/bounds.ts";

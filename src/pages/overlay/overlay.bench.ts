@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { grounds } from "../../../dev/gallery/grounds.ts";
 import { type OverlayPage, openOverlay, startBrowser } from "../../../dev/gallery/openOverlay.ts";
 import type { OverlayStep, PaintedOverlayState } from "../../shared/overlayState.ts";
-import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud.ts";
+import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud/progressHud.ts";
 
 let browser: Browser;
 beforeAll(async () => {

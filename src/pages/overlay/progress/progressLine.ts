@@ -1,6 +1,6 @@
 import { maxLineWidth } from "../../../shared/chromeGeometry.ts";
 import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
-import type { ProgressHudView } from "../../../shared/progressHud.ts";
+import type { ProgressHudView } from "../../../shared/progressHud/progressHud.ts";
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { drawHouse, HOUSE_DEPTH } from "../chrome/house.ts";

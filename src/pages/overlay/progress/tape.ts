@@ -1,4 +1,5 @@
-import type { ProgressDoneRow, ProgressHudView } from "../../../shared/progressHud.ts";
+import type { ProgressDoneRow } from "../../../shared/progressHud/doneRows.ts";
+import type { ProgressHudView } from "../../../shared/progressHud/progressHud.ts";
 import { make, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { clipText } from "../words.ts";

@@ -1,4 +1,5 @@
-import { PROGRESS_COPY, PROGRESS_MARK_GLYPH, type ProgressDoneRow, rowWords } from "../../../shared/progressHud.ts";
+import { PROGRESS_MARK_GLYPH, type ProgressDoneRow, rowWords } from "../../../shared/progressHud/doneRows.ts";
+import { PROGRESS_COPY } from "../../../shared/progressHud/words.ts";
 import { make, setText } from "../../shared/dom.ts";
 import { clipText, tidyEllipsis } from "../words.ts";
 import { narrationDelta } from "./rules.ts";
