@@ -1,11 +1,6 @@
-import { IPC } from "../../../shared/channels/index.ts";
-import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
-import { textOr } from "../../../shared/json.ts";
-import type { ErrorState } from "../../../shared/overlayState.ts";
 import type { Patient } from "../../../shared/patients.ts";
 import { chartsTempDir, discardFiles } from "../../base/folders.ts";
 import { log } from "../../base/log.ts";
-import { within } from "../../base/timing.ts";
 import { measureCapture } from "../../engine/handOff/measureCapture.ts";
 import { probePMSAvailability } from "../../engine/handOff/presence.ts";
 import { parseChartsJsonl } from "../../engine/rows/chartRows.ts";
@@ -16,38 +11,23 @@ import {
   emptyDayPane,
   unfinishedWalkPane,
 } from "../../engine/rows/schedulePanes.ts";
-import { isEmptyDayRead, type ParsedSchedule, parseSchedulesJson } from "../../engine/rows/scheduleSidecar.ts";
+import { isEmptyDayRead, parseSchedulesJson } from "../../engine/rows/scheduleSidecar.ts";
 import { createWarmupSequence, type WarmupSequence } from "../../engine/warmup/warmupSteps.ts";
 import { chartsJsonlPath, scheduleSidecarPath } from "../../engine/workflows.ts";
-import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts";
-import { letPersonCorrect } from "../../tasks/corrections/chooser.ts";
-import type { FinishedJob } from "../../tasks/corrections/finishedJob.ts";
 import { type PmsScreen, withPmsScreen } from "../../tasks/screen/pmsScreen.ts";
-import { STOPPED_RUN_REPORT, stoppedDetail } from "../../tasks/screen/stoppedRun.ts";
 import { mintSettleRunId, runSettleFlow } from "../../tasks/settle/settleFlow.ts";
-import { withFailureContext } from "../../watchtower/notices/failureContext.ts";
-import { reportCuaRunFailure } from "../../watchtower/notices/reportRunFailure.ts";
-import { mintRunId } from "../../watchtower/runIds.ts";
-import { broadcast } from "../../webApp/broadcast.ts";
-import { CHART_WALK_TASK, type EngineWalk, runEngineWalk } from "./engineWalk.ts";
+import { type EngineWalk, runEngineWalk } from "./engineWalk.ts";
+import { type FailedWalk, finishedWalk, untilRetry } from "./failedWalk.ts";
 import type { ScreenPms } from "./screenPms.ts";
 
-const ERROR_PANE_HANDBACK_MS = 3 * 60_000;
 /** A pane that asks for something stays longer. */
 const LONG_PANE_MS = 5000;
-const ALREADY_SHARED = "We've already shared the diagnostic with our team automatically.";
 
 /** What the adapter remembers of today, and who hears of it. */
 interface Roster {
   current(): RosterCache | null;
   remember(roster: RosterCache): void;
   announce(patientCount: number): void;
-}
-
-interface FailedWalk extends EngineWalk {
-  schedule: ParsedSchedule;
-  /** The day's appointments were read, but nobody's chart. */
-  withoutCharts: boolean;
 }
 
 /**
@@ -137,86 +117,6 @@ async function readWalk(
   return patients;
 }
 
-/** Shows why a walk failed until the person wants another try; rejects when they don't, or don't answer. */
-async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk): Promise<void> {
-  const { headline, detail, note } = wordFailure(pms, screen, failed);
-  if (pms.coreJob && !failed.result.cancelled) {
-    broadcast(IPC.EVENT_AUTOMATION_ERROR_REPORTED, {
-      source: pms.descriptor.id,
-      headline,
-      userDetail: detail,
-      technicalDetail: technicalDetail(failed),
-      ...(failed.logFolder && { agenticLogPath: failed.logFolder }),
-      timestamp: new Date().toISOString(),
-    });
-  }
-  screen.endSteps();
-  const told = await paneWithContext(pms, failed, {
-    kind: "error",
-    headline,
-    canRetry: true,
-    ...(failed.result.cancelled && { stopped: true }),
-  });
-  let pane = { ...told, detail: [detail, told.reported ? ALREADY_SHARED : note].filter(Boolean).join("\n\n") };
-  const answered = screen.showFailure(pane);
-  const repaintFailure = () => screen.overlay.setState(pane);
-  const job = failed.schedule.scheduleReadRefusal ? null : pms.coreJob;
-  letPersonCorrect(job && { ...finishedWalk(pms, job, screen), runId: "", repaintFailure });
-  const answer = await within(answered, ERROR_PANE_HANDBACK_MS, "parked");
-  if (answer === "retry") return;
-  if (answer === "parked") {
-    pane = { ...pane, canRetry: false };
-    if (!correctionLadderOwnsOverlay()) repaintFailure();
-    screen.leavePane(answered, "now");
-  }
-  throw new Error(`${headline}\n\n${detail}`);
-}
-
-interface FailureWords {
-  headline: string;
-  detail: string;
-  /** What only the pane adds. */
-  note?: string;
-}
-
-function wordFailure(pms: ScreenPms, screen: PmsScreen, { result, schedule, logFolder }: FailedWalk): FailureWords {
-  if (result.cancelled) {
-    return { headline: "Chart sync stopped", detail: stoppedDetail(screen) };
-  }
-  if (schedule.scheduleReadRefusal) {
-    return {
-      headline: "Couldn't read today's schedule",
-      detail: describeScheduleRefusal(schedule.scheduleReadRefusal, pms.descriptor.displayName),
-    };
-  }
-  const logs = logFolder && `Debug logs (screenshots + the agent's step-by-step reasoning):\n${logFolder}`;
-  return { ...pms.friendlyError(result), note: pms.coreJob ? undefined : (logs ?? undefined) };
-}
-
-function technicalDetail({ result }: FailedWalk): string {
-  const reason = result.summary?.escalation_reason;
-  return textOr(reason, result.detail);
-}
-
-async function paneWithContext(pms: ScreenPms, failed: FailedWalk, pane: ErrorState): Promise<ErrorState> {
-  if (!pms.coreJob || failed.schedule.scheduleReadRefusal) return pane;
-  const report = (await failed.readReport()) ?? (failed.withoutCharts ? await reportMissingCharts(pms, failed) : null);
-  const context = report ?? (failed.result.cancelled ? STOPPED_RUN_REPORT : null);
-  return context ? withFailureContext(pane, context) : pane;
-}
-
-function reportMissingCharts(pms: ScreenPms, { result }: FailedWalk) {
-  const { headline, detail } = pms.friendlyError(result);
-  return reportCuaRunFailure({
-    runId: mintRunId(),
-    taskId: CHART_WALK_TASK,
-    pmsId: pms.pmsId,
-    errorCode: "contract_fail",
-    detail: `${headline} — ${detail}`,
-    stderrTail: "",
-  });
-}
-
 /** The patients are there at once; the card that asks about the correction stays until it is answered. */
 function settleCheckedWalk(pms: ScreenPms, screen: PmsScreen, check: NonNullable<EngineWalk["check"]>): void {
   if (!pms.coreJob) return;
@@ -230,16 +130,4 @@ function settleCheckedWalk(pms: ScreenPms, screen: PmsScreen, check: NonNullable
     riskClass: "read",
   });
   screen.leavePane(settled, "afterwards");
-}
-
-function finishedWalk(pms: ScreenPms, job: CoreJobIdentity, { overlay }: PmsScreen): Omit<FinishedJob, "runId"> {
-  return {
-    overlay,
-    pmsId: pms.pmsId,
-    taskId: CHART_WALK_TASK,
-    plannerTaskId: job.plannerTaskId,
-    displayName: pms.descriptor.displayName,
-    receiptId: null,
-    observed: [],
-  };
 }
