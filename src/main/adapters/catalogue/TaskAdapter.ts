@@ -4,8 +4,8 @@ import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../..
 import type { IdentityEnrichResult } from "../../../shared/record.ts";
 import type { Appointment, ImportAnnouncement } from "../../../shared/schedule.ts";
 import type { PushNoteResult } from "../../../shared/writes.ts";
+import { despite } from "../../base/despite.ts";
 import { localDay } from "../../base/localDay.ts";
-import { log, messageOf } from "../../base/log.ts";
 import { resolveCUAPython } from "../../engine/process/runtime.ts";
 import { buildImportAnnouncement } from "../../engine/rows/importAnnouncement.ts";
 import { normalizeCuaIdentityRows } from "../../engine/rows/record/lookedUpRows.ts";
@@ -147,11 +147,9 @@ export abstract class TaskAdapter implements PMSAdapter {
     this.#memory.synced = { day, appointments };
     if (result.cancelled) return;
     const sync = { ...result, cancelled: false, cachedCount: appointments.length, runDate: day };
-    try {
-      this.#notifyImported?.(buildImportAnnouncement(sync));
-    } catch (error) {
-      log(this.pms.adapterId, `patients-imported listener threw: ${messageOf(error)}`);
-    }
+    despite(this.pms.adapterId, "patients-imported listener threw", () =>
+      this.#notifyImported?.(buildImportAnnouncement(sync)),
+    );
   }
 }
 

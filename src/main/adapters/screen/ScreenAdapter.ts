@@ -9,8 +9,9 @@ import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../..
 import type { DentalChartRead, RecordRead } from "../../../shared/record.ts";
 import type { Appointment, AvailabilityResult, BookingResult } from "../../../shared/schedule.ts";
 import type { PushNoteResult } from "../../../shared/writes.ts";
+import { despite } from "../../base/despite.ts";
 import { localDay } from "../../base/localDay.ts";
-import { log, messageOf } from "../../base/log.ts";
+import { log } from "../../base/log.ts";
 import { probePMSAvailability } from "../../engine/handOff/presence.ts";
 import { resolveCUAPython } from "../../engine/process/runtime.ts";
 import {
@@ -184,11 +185,7 @@ export class ScreenAdapter implements PMSAdapter {
   }
 
   #announce(count: number): void {
-    try {
-      this.#notifyImported?.({ count });
-    } catch (error) {
-      log(this.constructor.name, `patients-imported listener threw: ${messageOf(error)}`);
-    }
+    despite(this.constructor.name, "patients-imported listener threw", () => this.#notifyImported?.({ count }));
   }
 }
 

@@ -1,9 +1,9 @@
 import type { ChildProcess } from "node:child_process";
 import { join } from "node:path";
 import type { AutoTicketReport } from "../../../shared/failure.ts";
+import { despite } from "../../base/despite.ts";
 import { chartsTempDir, discardFiles } from "../../base/folders.ts";
 import { installId } from "../../base/installId.ts";
-import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { watchtowerDiagnosticRecordingsEnabled } from "../../watchtower/consentGates.ts";
@@ -248,9 +248,5 @@ function openWatch(labels: RunLabels, journal: RunJournalHandle): RunWatch {
 
 /** A caller that fails while it is told something must not take the run down. */
 function heed(name: string, call: () => void): void {
-  try {
-    call();
-  } catch (error) {
-    log("CUABackedAdapter", `${name} threw: ${messageOf(error)}`);
-  }
+  despite("CUABackedAdapter", `${name} threw`, call);
 }

@@ -3,7 +3,7 @@ import type { AdapterTarget, DoctorAction, DoctorState } from "../../../../share
 import { adapterRegistry } from "../../../adapters/registry.ts";
 import { probeAdapterSmokeTest } from "../../../adapters/smokeTest.ts";
 import { probeUnsupportedPmsHints } from "../../../adapters/unsupportedPms.ts";
-import { log, messageOf } from "../../../base/log.ts";
+import { despite } from "../../../base/despite.ts";
 import { connectionFailed, type Escalation, nothingDetected, smokeTestFailed } from "./escalations.ts";
 import { probeAdapters, testConnection } from "./probes.ts";
 import { persistSession } from "./sessions.ts";
@@ -129,9 +129,11 @@ export class IntegrationOrchestrator {
     this.#state = next;
     if (next.kind === "escalated") {
       const { kind: _, ...failure } = next;
-      despite("failed to prime advisor", () => this.#listeners.onEscalation({ ...failure, ...this.#lastAdapter }));
+      despite("Doctor", "failed to prime advisor", () =>
+        this.#listeners.onEscalation({ ...failure, ...this.#lastAdapter }),
+      );
     }
-    despite("onState sink threw", () => this.#listeners.onState(next));
+    despite("Doctor", "onState sink threw", () => this.#listeners.onState(next));
   }
 }
 
@@ -144,12 +146,4 @@ function newSession() {
 
 function success(target: AdapterTarget, words: string): DoctorState {
   return { kind: "success", ...target, summary: `${target.displayName} ${words}` };
-}
-
-function despite(failure: string, tell: () => void): void {
-  try {
-    tell();
-  } catch (error) {
-    log("Doctor", `${failure}: ${messageOf(error)}`);
-  }
 }
