@@ -1,6 +1,7 @@
 /** Which version of a practice software runs here, for a run's receipt: what its executable says of itself. */
 
 import { textOr } from "../../../shared/json.ts";
+import { oneLine } from "../../../shared/text.ts";
 import { within } from "../../base/timing.ts";
 import { desktop } from "../../platform/desktop.ts";
 
@@ -36,7 +37,7 @@ export async function probeKnownVersions(pmsIds: string[]): Promise<string[]> {
 }
 
 export function sanitizeVersion(raw: unknown): string | null {
-  const version = textOr(raw, "").replace(/\s+/g, " ").trim();
+  const version = oneLine(textOr(raw, ""));
   return /^[0-9A-Za-z][0-9A-Za-z._+\- ]{0,31}$/.test(version) && /\d/.test(version) ? version : null;
 }
 
