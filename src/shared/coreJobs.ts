@@ -12,6 +12,8 @@ export const CORE_JOBS = [
   { tarnelTaskId: "identity-enrich", plannerTaskId: "identity_enrich", label: "Matching patients" },
 ].map((job): CoreJobDef => ({ ...job, engineConsultsAdjustments: true }));
 
+export const CORE_JOB_LABELS = Object.freeze(Object.fromEntries(CORE_JOBS.map((job) => [job.tarnelTaskId, job.label])));
+
 export interface CoreJobDef {
   /** How the web app and the program name the task. */
   tarnelTaskId: string;
@@ -39,6 +41,14 @@ export function coreJobDef(taskId: unknown): CoreJobDef | null {
   return CORE_JOBS.find((job) => job.tarnelTaskId === (LANE_ALIASES.get(id) ?? id)) ?? null;
 }
 
+export function coreJobIdFor(taskId: unknown): string | null {
+  return coreJobDef(taskId)?.tarnelTaskId ?? null;
+}
+
+export function acceptsAdjustments(taskId: unknown): boolean {
+  return coreJobDef(taskId)?.engineConsultsAdjustments === true;
+}
+
 export function coreJobOfPlannerTask(plannerTaskId: string): CoreJobDef | null {
   return CORE_JOBS.find((job) => job.plannerTaskId === plannerTaskId) ?? null;
 }
@@ -52,7 +62,7 @@ export function coreJobFor(taskId: unknown, params: Record<string, unknown> = {}
   const job = coreJobDef(taskId);
   if (job) {
     const { plannerTaskId, label } = job;
-    return job.engineConsultsAdjustments
+    return acceptsAdjustments(taskId)
       ? { plannerTaskId, label, yourVersionName: yourVersionName(label), engineConsultsAdjustments: true }
       : null;
   }

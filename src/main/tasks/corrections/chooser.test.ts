@@ -8,6 +8,7 @@ import { type DemoStart, resolveAdapterIdForPms, startDemo } from "../ports.ts";
 import {
   armCorrectionForRunEnd,
   canOfferFix,
+  clearFailedRunCorrection,
   type FailedRunCorrection,
   offerFixOnOverlay,
   openArmedCorrection,
@@ -62,6 +63,14 @@ describe("the chooser", () => {
     const task = { kind: "catalog", taskId: "write-note", displayName: "Note writing" };
     expect(recorder.mock.calls).toEqual([[{ adapterId: "open-dental-cua", task, ...repair }]]);
     expect(run.overlay.destroyIfOwner).not.toHaveBeenCalled();
+  });
+
+  it("forgets a failed run, but not for the id of an earlier one", () => {
+    const { runId } = fail();
+    clearFailedRunCorrection("an earlier run");
+    expect(canOfferFix()).toBe(true);
+    clearFailedRunCorrection(runId);
+    expect(canOfferFix()).toBe(false);
   });
 
   it("is not offered for a taught workflow, nor on another run's pane", async () => {

@@ -40,6 +40,15 @@ export function registerFailedRunCorrection(run: FailedRunCorrection): void {
   failed = { run, takeOver: null };
 }
 
+export function peekFailedRunCorrection(): FailedRunCorrection | null {
+  return failed?.run ?? null;
+}
+
+/** With an id, a run that has failed since is kept. */
+export function clearFailedRunCorrection(runId?: string): void {
+  if (runId === undefined || runId === failed?.run.runId) failed = null;
+}
+
 export function armCorrectionForRunEnd(context: CorrectionContext): true {
   armed = { context, atMs: Date.now() };
   return true;
@@ -61,7 +70,8 @@ export function openArmedCorrection(now = Date.now()): boolean {
 
 /** Only while the failed run has the overlay, and never for a taught workflow, which is put right by teaching it anew. */
 export function canOfferFix(): boolean {
-  return failed?.run.overlay.isOwner() === true && coreJobFor(failed.run.taskId) !== null;
+  const run = peekFailedRunCorrection();
+  return run?.overlay.isOwner() === true && coreJobFor(run.taskId) !== null;
 }
 
 /** Asks, and does what the person chose; whether there was a run to ask about. */

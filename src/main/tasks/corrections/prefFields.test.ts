@@ -1,6 +1,12 @@
 import { describe, expect, it } from "vitest";
 import type { FieldObserved } from "../../engine/output/stepLines.ts";
-import { buildPickRows, buildValueOptions, composePrefSentenceForLabel, type PickRow } from "./prefFields.ts";
+import {
+  buildPickRows,
+  buildValueOptions,
+  composePrefSentence,
+  composePrefSentenceForLabel,
+  type PickRow,
+} from "./prefFields.ts";
 
 const noteType = (...observed: FieldObserved[]) => buildPickRows("opendental", "write_note", observed)[0] as PickRow;
 
@@ -24,6 +30,11 @@ describe("the fields that a person can pick", () => {
     );
     expect(row.label).toBe("Note type — I chose Financial");
     expect(buildValueOptions(row)).toEqual(["Recall", "Insurance"]);
+  });
+
+  it("name a value by its label, and none that they don't have", () => {
+    expect(composePrefSentence(noteType().field, "Misc", "Recall")).toMatch(/to Miscellaneous\. Do not use Recall\.$/);
+    expect(composePrefSentence(noteType().field, "Miscellaneous")).toBeNull();
   });
 
   it("put a value into the sentence as it is written", () => {

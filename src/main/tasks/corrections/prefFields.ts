@@ -38,9 +38,13 @@ export interface PickRow {
   observed: FieldObserved | null;
 }
 
+export function fieldsFor(pmsId: string, plannerTaskId: string): PrefField[] {
+  return PREF_FIELDS.filter((field) => field.pmsId === pmsId && field.taskId === plannerTaskId);
+}
+
 /** The job's fields; those that the run has met come first. */
 export function buildPickRows(pmsId: string, plannerTaskId: string, observed: FieldObserved[]): PickRow[] {
-  return PREF_FIELDS.filter((field) => field.pmsId === pmsId && field.taskId === plannerTaskId)
+  return fieldsFor(pmsId, plannerTaskId)
     .map((field) => {
       const met = observed.findLast(({ key }) => key === field.key) ?? null;
       return { label: met?.chosen ? `${field.label} — I chose ${met.chosen}` : field.label, field, observed: met };
@@ -55,6 +59,11 @@ export function buildValueOptions({ field, observed }: PickRow): string[] {
     (label) =>
       label !== observed?.chosen && screenPrefText(composePrefSentenceForLabel(field, label, observed?.chosen)).ok,
   );
+}
+
+/** Null for an id that the field doesn't have. */
+export function composePrefSentence(field: PrefField, valueId: string, avoid = ""): string | null {
+  return composePrefSentenceForLabel(field, field.values.find(({ id }) => id === valueId)?.label ?? "", avoid);
 }
 
 export function composePrefSentenceForLabel(field: PrefField, label: string, avoid = ""): string | null {

@@ -43,7 +43,7 @@ export async function recordRunVerdict(verdict: RunVerdict): Promise<RecordRunSt
     const counted = `record-run: engine had already counted run ${verdict.runId}`;
     if (stats?.alreadyRecorded) log("prefs", `${counted} (position reported)`);
     if (stats) return stats;
-    if (reply?.recorded !== true && reply?.reason === "already_recorded") log("prefs", `${counted} (no second count)`);
+    if (recordRunRefusalReason(reply) === "already_recorded") log("prefs", `${counted} (no second count)`);
     else log("prefs", `record-run verdict not recorded: ${stdout.trim().slice(0, 200)}`);
   } catch (error) {
     log("prefs", `record-run verdict failed: ${messageOf(error)}`);
@@ -68,6 +68,11 @@ export function coerceRecordRunStats(reply: Record<string, unknown> | null): Rec
     n: countIn(reply.n) || null,
     alreadyRecorded: reply.already_recorded === true,
   };
+}
+
+/** Why the engine didn't count a verdict, if it says so. */
+export function recordRunRefusalReason(reply: Record<string, unknown> | null): string | null {
+  return (reply?.recorded !== true && typeof reply?.reason === "string" && reply.reason.slice(0, 64)) || null;
 }
 
 function recordRunCommand(verdict: RunVerdict): string[] {
