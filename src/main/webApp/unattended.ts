@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { every, withTimeout } from "../base/timing.ts";
+import { every, within } from "../base/timing.ts";
 import { whenDocumentGoes } from "./crashedPage.ts";
 
 const LONGEST_LEAVING_MS = 30_000;
@@ -28,7 +28,7 @@ export async function leaveUnattended(
   let isCalledOff = false;
   try {
     attempt();
-    const hasLeft = await withTimeout(outcome.promise, LONGEST_LEAVING_MS, "no word").catch(() => "called off");
+    const hasLeft = await within(outcome.promise, LONGEST_LEAVING_MS, "called off");
     if (typeof hasLeft === "boolean") return hasLeft;
     // Or it would go whenever it wakes or its server answers, whatever it holds by then. A refusal may still come late.
     page.stop();
