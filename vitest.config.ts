@@ -1,5 +1,6 @@
 import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
+import { PATIENCE_MS } from "./test/patience.ts";
 
 export default defineConfig({
   test: {
@@ -9,7 +10,8 @@ export default defineConfig({
     setupFiles: ["test/quietLog.ts", "test/noOutsideWorld.ts"],
     // Tests of the whole program wait more than they work.
     maxWorkers: availableParallelism() + 1,
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 8 * PATIENCE_MS,
+    hookTimeout: 3 * PATIENCE_MS,
+    expect: { poll: { timeout: PATIENCE_MS } },
   },
 });

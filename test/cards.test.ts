@@ -56,7 +56,7 @@ test("a call opens its card, grows, is taken over and ends; one whose page is go
   await (await program.page("liveCall")).getByRole("button", { name: "Take over call" }).waitFor();
 });
 
-test("today's patients are read on the call's strip, without an overlay, until Esc", { timeout: 90_000 }, async () => {
+test("today's patients are read on the call's strip, without an overlay, until Esc", async () => {
   await using person = await sitDown();
   await using program = await startProgram({ env: { DISPLAY: person.display } });
   await (await program.desktop()).openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });

@@ -80,7 +80,7 @@ beforeEach(async () => {
 });
 afterAll(() => program.stop());
 
-describe("a person has a say in how the agent works", { timeout: 120_000 }, () => {
+describe("a person has a say in how the agent works", () => {
   it("has a note written, refines it, and finds the rule in effect in the next run", async () => {
     await showRunsOnCard();
     await writeNote();

@@ -15,9 +15,8 @@ let program: Program;
 let page: Page;
 
 const press = (name: string | RegExp, on = page) => on.getByRole("button", { name, exact: true }).click();
-const wizardSays = (words: string | RegExp) =>
-  page.locator("#doctor-state").getByText(words).waitFor({ timeout: 30_000 });
-const chatSays = (words: string) => page.locator(".chat:visible").getByText(words).last().waitFor({ timeout: 30_000 });
+const wizardSays = (words: string | RegExp) => page.locator("#doctor-state").getByText(words).waitFor();
+const chatSays = (words: string) => page.locator(".chat:visible").getByText(words).last().waitFor();
 const advice = () => page.locator("#doctor-advice").innerText();
 const history = () => page.locator("#doctor-sessions td:nth-child(2)").allInnerTexts();
 const engineIs = (wishes: EngineWishes) => wish(program.webApp.engineHome, { paceMs: 5, ...wishes });
@@ -39,7 +38,7 @@ function ask(...replies: Reply[]) {
 }
 
 async function dismissFailedWalk(): Promise<void> {
-  await (await program.page("overlay")).getByRole("button", { name: "Dismiss" }).click({ timeout: 30_000 });
+  await (await program.page("overlay")).getByRole("button", { name: "Dismiss" }).click();
   await everythingIsBack(program);
 }
 
@@ -69,7 +68,7 @@ it("the wizard tells of no software, an unsupported one and a missing engine, al
   await press("Retry the connection");
   await wizardSays("connected — read 5 patient record(s).");
   await expect
-    .poll(history, { timeout: 15_000 })
+    .poll(history)
     .toEqual([
       expect.stringContaining("connected — read 5"),
       "No supported PMS detected on this machine (during detecting)",
@@ -79,9 +78,9 @@ it("the wizard tells of no software, an unsupported one and a missing engine, al
   await page.getByRole("button", { name: "Steps" }).first().click();
   await page.locator("#doctor-session").getByText("Connection test failed").scrollIntoViewIfNeeded();
   await keepPicture("history");
-}, 120_000);
+});
 
-describe("a technician", { timeout: 120_000 }, () => {
+describe("a technician", () => {
   beforeAll(() => openDoctor());
   beforeEach(async () => {
     program.output = "";

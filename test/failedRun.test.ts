@@ -98,7 +98,7 @@ test("a large recording comes in pieces and is opened byte for byte; with one by
   const page = await beginWalk(program, { holdsAt: "Open the schedule" }, "The next run loses the network");
   const evidence = await stagedEvidence(program);
   letGo(join(program.home, "engine"));
-  await page.getByText("came in 4 pieces").waitFor({ state: "attached", timeout: 45_000 });
+  await page.getByText("came in 4 pieces").waitFor({ state: "attached" });
   const [sealed = Buffer.of()] = program.webApp.support.uploads.values();
   expectToHold(program, sealed, evidence);
   expect((await told(page)).at(-1)).toMatchObject({ errorCode: "http_5xx_upstream", teachable: false });

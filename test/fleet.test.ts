@@ -16,10 +16,9 @@ let page: Page;
 const engineHome = () => program.webApp.engineHome;
 const viewName = () => readOverrides(engineHome()).opendental?.schedule_view_name;
 const press = (name: string, where = "main") => page.locator(where).getByRole("button", { name, exact: true }).click();
-const sees = (where: string, words: string) => page.locator(where).getByText(words).waitFor({ timeout: 45_000 });
+const sees = (where: string, words: string) => page.locator(where).getByText(words).waitFor();
 const keepPicture = (name: string) => keepScreenPicture(program, `fleet-${name}`, page);
-const pressOnOverlay = async (name: string) =>
-  (await program.page("overlay")).getByRole("button", { name }).click({ timeout: 45_000 });
+const pressOnOverlay = async (name: string) => (await program.page("overlay")).getByRole("button", { name }).click();
 
 /** Has the area shown anew until so many rows of a table hold these words. */
 function listed(table: string, words: string, count = 1): Promise<unknown> {
@@ -46,7 +45,7 @@ async function start(wishes = {}): Promise<void> {
 beforeAll(() => start());
 afterAll(() => program.stop());
 
-describe("what one clinic learned, all may use", { timeout: 180_000 }, () => {
+describe("what one clinic learned, all may use", () => {
   it("pulls a promoted skill and a rule, loses a recalled skill, and starts over for another clinic", async () => {
     const { fleet } = program.webApp;
     fleet.saveRule("harbour-view", "Skip the perio chart.");

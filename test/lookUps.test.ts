@@ -11,7 +11,7 @@ let webApp: Page;
 
 const engineIs = (wishes: EngineWishes) => wish(join(program.home, "engine"), { paceMs: 5, ...wishes });
 const press = (name: string) => webApp.getByRole("button", { name, exact: true }).click();
-const pageSays = (words: string) => webApp.locator("#look-up-status").getByText(words).waitFor({ timeout: 40_000 });
+const pageSays = (words: string) => webApp.locator("#look-up-status").getByText(words).waitFor();
 
 beforeAll(async () => {
   program = await startProgram();
@@ -25,7 +25,7 @@ beforeEach(() => {
 });
 afterAll(() => program.stop());
 
-describe("the web app looks something up on screen", { timeout: 90_000 }, () => {
+describe("the web app looks something up on screen", () => {
   it("reads the recalls, and heeds the person meanwhile", async () => {
     engineIs({ holdsAt: "recall list" });
     await press("Recalls");
@@ -61,7 +61,7 @@ describe("the web app looks something up on screen", { timeout: 90_000 }, () => 
     engineIs({ holdsAt: "gaps in the schedule" });
     await press("Tomorrow's open times");
     await program.until("the card of the start", async () => (await program.window("overlay")).visible);
-    await expect.poll(() => program.output, { timeout: 40_000 }).toContain("[practice] holding");
+    await expect.poll(() => program.output).toContain("[practice] holding");
     await actUntil(program, { kind: "wheel" }, () => /\[cua-avail\] \[agentic\] paused/.test(program.output));
     letGo(join(program.home, "engine"));
     await pageSays("open times tomorrow.");

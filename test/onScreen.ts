@@ -39,7 +39,5 @@ export async function everythingIsBack(program: Program): Promise<void> {
     return windows.length === 1 && windows[0]?.visible;
   });
   // A verdict may still be on its way to the engine.
-  await expect
-    .poll(() => readdirSync(join(program.home, "temp", "corvane-od-charts")), { timeout: 15_000 })
-    .toEqual([]);
+  await expect.poll(() => readdirSync(join(program.home, "temp", "corvane-od-charts"))).toEqual([]);
 }

@@ -18,9 +18,7 @@ async function readTodaysPatients(program: Program, wishes: EngineWishes): Promi
   return page;
 }
 
-test("a run on screen rests for the person, ends at their Esc and leaves the overlay to the next", {
-  timeout: 90_000,
-}, async () => {
+test("a run on screen rests for the person, ends at their Esc and leaves the overlay to the next", async () => {
   await using person = await sitDown();
   await using program = await startProgram({ env: { DISPLAY: person.display } });
   const page = await readTodaysPatients(program, { paceMs: 500 });
@@ -68,9 +66,7 @@ test("a run on screen rests for the person, ends at their Esc and leaves the ove
   expect(program.leftRunning()).toEqual([]);
 });
 
-test("a run can be stopped after its overlay has crashed, and its last pane stays on a display that is there", {
-  timeout: 90_000,
-}, async () => {
+test("a run can be stopped after its overlay has crashed, and its last pane stays on a display that is there", async () => {
   await using person = await sitDown();
   await using program = await startProgram({ env: { DISPLAY: person.display } });
   await readTodaysPatients(program, { trouble: "hangs" });

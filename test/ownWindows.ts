@@ -16,9 +16,9 @@ import { emptyDesktop } from "../src/main/platform/emptyDesktop.ts";
 import { serveOwnPages } from "../src/main/webApp/ownPages.ts";
 import { windowOf } from "../src/main/webApp/windows.ts";
 import type { WindowRole } from "../src/shared/channels/channel.ts";
+import { PATIENCE_MS } from "./patience.ts";
 import { programIsBuilt } from "./sharedBuild.ts";
 
-const LIMIT_MS = 20_000;
 const realTimeout = setTimeout;
 
 // Loaded by Node, as "electron" is: an import would give the test a second stand-in, without windows.
@@ -57,7 +57,7 @@ export function useOwnWindows(): void {
   afterAll(async () => {
     const exit = vi.spyOn(process, "exit").mockReturnValue(undefined as never);
     app.exit();
-    await vi.waitFor(() => expect(exit).toHaveBeenCalled(), LIMIT_MS);
+    await vi.waitFor(() => expect(exit).toHaveBeenCalled(), PATIENCE_MS);
   });
 }
 
@@ -79,7 +79,7 @@ export function usePracticeDesktop(): { desktop: PracticeDesktop; home: string }
 
 /** Asks again until there is an answer, without moving the program's clock. */
 export async function until<T>(ask: () => T | Promise<T>): Promise<NonNullable<T>> {
-  for (const start = performance.now(); performance.now() - start < LIMIT_MS; ) {
+  for (const start = performance.now(); performance.now() - start < PATIENCE_MS; ) {
     const answer = await ask();
     if (answer) return answer;
     await new Promise((resolve) => realTimeout(resolve, 20));

@@ -40,7 +40,7 @@ beforeEach(() => {
 });
 afterAll(() => program.stop());
 
-describe("a receptionist gives the agent a task", { timeout: 60_000 }, () => {
+describe("a receptionist gives the agent a task", () => {
   it("follows its steps, pauses it with the mouse, and opens its receipt", async () => {
     const overlay = await startHeldSync();
     expect((await program.window("main")).visible).toBe(false);

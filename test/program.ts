@@ -17,13 +17,11 @@ import type { UpdateServer } from "../dev/practice/updates/server.ts";
 import { type PracticeWebApp, startWebApp } from "../dev/practice/webApp/server.ts";
 import { type BuildSettings, buildSettings } from "../src/main/base/buildSettings.ts";
 import type { Settings } from "../src/shared/settings.ts";
+import { PATIENCE_MS } from "./patience.ts";
 import { commandsOf, endAll } from "./processes.ts";
 import { programIsBuilt } from "./sharedBuild.ts";
 
 const root = join(import.meta.dirname, "..");
-/** For one step of a test. Starting takes longest, above all when every core is busy. */
-const LIMIT_MS = 15_000;
-const START_LIMIT_MS = 45_000;
 
 interface Wishes {
   /** The home of an earlier program, to start where that one ended. */
@@ -140,7 +138,7 @@ export class Program {
 
   /** Resolves when the program can open windows, or has ended. */
   async started(): Promise<void> {
-    await this.#within(Promise.race([this.#doors, this.#ended]), "start", START_LIMIT_MS);
+    await this.#within(Promise.race([this.#doors, this.#ended]), "start");
   }
 
   /**
@@ -156,7 +154,7 @@ export class Program {
       for (const page of browser.contexts().flatMap((context) => context.pages())) {
         // Another window, such as a hidden one, may close just now.
         if ((await this.#targetOf(page).catch(() => "")) !== targetId) continue;
-        page.setDefaultTimeout(LIMIT_MS);
+        page.setDefaultTimeout(PATIENCE_MS);
         // Playwright doesn't find back to a page that has crashed; a new connection does.
         page.once("crash", () => {
           this.#browser = null;
@@ -225,12 +223,12 @@ export class Program {
   }
 
   /** Waits for a line of the program's output. */
-  said(pattern: RegExp, limitMs = LIMIT_MS): Promise<RegExpExecArray> {
+  said(pattern: RegExp, limitMs = PATIENCE_MS): Promise<RegExpExecArray> {
     return this.until(`${pattern} in its output`, async () => pattern.exec(this.output), limitMs);
   }
 
   /** Asks again until there is an answer. */
-  async until<T>(what: string, ask: () => Promise<T | null | undefined | false>, limitMs = LIMIT_MS): Promise<T> {
+  async until<T>(what: string, ask: () => Promise<T | null | undefined | false>, limitMs = PATIENCE_MS): Promise<T> {
     for (const start = performance.now(); performance.now() - start < limitMs; await pause(25)) {
       const answer = await ask();
       if (answer) return answer;
@@ -251,7 +249,7 @@ export class Program {
 
   /** The same installation, started once more in the same practice: by a person, or by the installer that it quit for. */
   async next(by: "person" | "installer"): Promise<Program> {
-    await this.#within(this.#ended, "end", START_LIMIT_MS);
+    await this.#within(this.#ended, "end");
     const env = by === "person" ? this.#wishes.env : await this.#installed?.startedByInstaller();
     if (by === "installer" && !env) throw new Error(`No installer started Tarnel. It said:\n${this.output}`);
     const next = new Program(this.home, this.webApp, { ...this.#wishes, env }, this.#installed);
@@ -289,12 +287,12 @@ export class Program {
   }
 
   async #fetch(address: string, init: RequestInit = {}): Promise<Response> {
-    const response = await fetch(address, { ...init, signal: AbortSignal.timeout(LIMIT_MS) });
+    const response = await fetch(address, { ...init, signal: AbortSignal.timeout(PATIENCE_MS) });
     if (!response.ok) throw new Error(await response.text());
     return response;
   }
 
-  #within<T>(work: Promise<T>, what: string, limit = LIMIT_MS): Promise<T> {
+  #within<T>(work: Promise<T>, what: string, limit = PATIENCE_MS): Promise<T> {
     return Promise.race([
       work,
       pause(limit, null, { ref: false }).then(() => {

@@ -69,7 +69,7 @@ describe("an operator and a working clinic", () => {
     program = await startProgram({ home, settings: { teach: { enabled: true }, shadowLearning: { enabled: true } } });
     page = await program.page("main");
     await openArea(page, "Support");
-  }, 90_000);
+  });
   beforeEach(() => {
     program.output = "";
     engineIs({});
@@ -86,7 +86,7 @@ describe("an operator and a working clinic", () => {
       await page.getByLabel("Verb").selectOption(verb);
       if (verb === "run_task") await expect.poll(() => page.getByLabel("Arguments").inputValue()).toContain(machine);
       await page.getByRole("button", { name: "Send the command" }).click();
-      await page.getByText(shown).waitFor({ timeout: 45_000 });
+      await page.getByText(shown).waitFor();
     }
     expect(changesInPms(engineHome())).toMatchObject([{ kind: "note", note: "A test by Corvane support." }]);
     await everythingIsBack(program);
@@ -209,7 +209,7 @@ it("takes no command from a page of another origin", async () => {
   expect((await misled.desk()).windows).toHaveLength(1);
 });
 
-it("updates and repairs an installed Tarnel, which answers after the reinstall", { timeout: 400_000 }, async () => {
+it("updates and repairs an installed Tarnel, which answers after the reinstall", async () => {
   await using all = new AsyncDisposableStack();
   program = all.use(await startAt(2));
   page = await program.page("main");

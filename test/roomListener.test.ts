@@ -4,7 +4,7 @@ import { SOUNDS } from "../dev/practice/sound/sounds.ts";
 import { openArea, startProgram } from "./program.ts";
 
 // The one test that waits in real time: the detector wants three quarters of a minute of talk.
-test.concurrent("a visit is heard, checked by the page, offered, and recorded", { timeout: 240_000 }, async () => {
+test.concurrent("a visit is heard, checked by the page, offered, and recorded", async () => {
   await using program = await startProgram({ settings: { roomListener: { enabled: false } } });
   playIntoMicrophone(program.home, SOUNDS.visit());
   const page = await program.page("main");

@@ -36,7 +36,7 @@ test.concurrent("from the feed to the card, past a recording, to the new version
   await page.evaluate(() => window.corvaneTarnel.setRecordingActive(false));
   expect(await updateNow(program)).toBe("checked: latest 1.0.1; staged 1.0.1; installs when the appointment ends");
   await program.order({ clockAheadMs: 150_000 });
-  await card.getByText("Updating Corvane… it will reopen by itself").waitFor({ timeout: 60_000 });
+  await card.getByText("Updating Corvane… it will reopen by itself").waitFor();
   await keepScreenPicture(program, "update-card-updating", card);
 
   await using next = await program.next("installer");

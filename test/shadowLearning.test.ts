@@ -8,9 +8,7 @@ import { openArea, type Program, startProgram } from "./program.ts";
 
 const recorders = (program: Program) => program.leftRunning().filter((command) => command.includes("shadow record"));
 
-test.concurrent("from the page: consent, a pause while the agent works, a job approved, and a revoke", {
-  timeout: 120_000,
-}, async () => {
+test.concurrent("from the page: consent, a pause while the agent works, a job approved, and a revoke", async () => {
   await using program = await startProgram();
   const engineHome = join(program.home, "engine");
   const page = await program.page("main");

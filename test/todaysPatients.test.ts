@@ -40,7 +40,7 @@ beforeEach(async () => {
 });
 afterAll(() => program.stop());
 
-describe("a receptionist reads today's patients from the screen", { timeout: 60_000 }, () => {
+describe("a receptionist reads today's patients from the screen", () => {
   it("watches the agent, and has them", async () => {
     await keepPicture("1-before");
     await keepPicture("2-reading", await readPatients());

@@ -14,7 +14,7 @@ const incidents = (program: Program): string[] => {
   return rows.filter((row) => row.kind === "incident").map((row) => row.errorCode);
 };
 
-test("a program that was killed is reported by the next start, and by no later one", { timeout: 60_000 }, async () => {
+test("a program that was killed is reported by the next start, and by no later one", async () => {
   await using killed = await startProgram();
   await killed.page("main");
   await killed.kill();

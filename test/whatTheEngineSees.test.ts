@@ -84,7 +84,7 @@ describe("no picture of the engine holds a pixel of ours", () => {
   });
 });
 
-test("the person sees what the engine sees, through a failure and another try", { timeout: 120_000 }, async () => {
+test("the person sees what the engine sees, through a failure and another try", async () => {
   await using program = await startProgram();
   const overlay = await readPatients(program, { patientsFirst: 2, holdsAt: "Open the schedule" });
   // Only now: frames that come while the page still loads are not kept for it.
@@ -119,9 +119,7 @@ test("the person sees what the engine sees, through a failure and another try", 
   await nothingIsLeft(program);
 });
 
-test("on a second display of another scale, a helper that films another screen loses the glass", {
-  timeout: 120_000,
-}, async () => {
+test("on a second display of another scale, a helper that films another screen loses the glass", async () => {
   await using program = await startProgram();
   const second = { x: 1920, y: 0, width: 1280, height: 720 };
   await program.order({
@@ -148,9 +146,7 @@ test("on a second display of another scale, a helper that films another screen l
   await nothingIsLeft(program);
 });
 
-test("frames show patients: they go with a quit, and after a hard kill with the next start", {
-  timeout: 120_000,
-}, async () => {
+test("frames show patients: they go with a quit, and after a hard kill with the next start", async () => {
   const holding = async (program: Program) => {
     await readPatients(program, { holdsAt: "Read Amélie" });
     await program.said(/\[practice\] holding/);

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { app, BrowserWindow, ipcMain, session, type WebPreferences } from "electron";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { PATIENCE_MS } from "../../test/patience.ts";
 
 const home = mkdtempSync(join(tmpdir(), "electron-"));
 const seen: { url: string; mark: string | undefined }[] = [];
@@ -44,7 +45,7 @@ afterEach(() => {
 afterAll(async () => {
   const exit = vi.spyOn(process, "exit").mockReturnValue(undefined as never);
   app.exit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), PATIENCE_MS);
   server.close();
 });
 
@@ -150,7 +151,7 @@ test("zoom is shared by the windows of one host, unless a window keeps out of it
   ]);
   Object.assign(windows[0].webContents, { zoom: 2 });
   const widths = () => Promise.all(windows.map((window) => inPage(window, "innerWidth")));
-  await expect.poll(widths, { timeout: 10_000 }).toEqual([400, 400, 800, 800]);
+  await expect.poll(widths).toEqual([400, 400, 800, 800]);
 });
 
 test("permissions are the handler's to give", async () => {
@@ -178,13 +179,13 @@ test("the program decides where pages go and what they open", async () => {
     return { action: url.startsWith(origin) ? "allow" : "deny" };
   });
   await inPage(window, "document.querySelector('a').click()");
-  await vi.waitFor(() => expect(wanted).toEqual([`${foreign}/link`]));
+  await vi.waitFor(() => expect(wanted).toEqual([`${foreign}/link`]), PATIENCE_MS);
   expect(page.getURL()).toBe(`${origin}/`);
 
   await inPage(window, `open('${foreign}/no', '_blank'); open('${origin}/yes', '_blank'); 0`);
   await vi.waitFor(() => {
     const shown = BrowserWindow.getAllWindows().map(({ webContents }) => webContents.getURL());
     expect(shown).toEqual([`${origin}/`, `${origin}/yes`]);
-  });
+  }, PATIENCE_MS);
   expect(seen.map(({ url }) => url)).toEqual([`${origin}/`, `${origin}/yes`]);
 });

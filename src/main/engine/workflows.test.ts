@@ -4,6 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { testEngine } from "../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, wish } from "../../../dev/practice/engine/wishes.ts";
+import { PATIENCE_MS } from "../../../test/patience.ts";
 import { killAllInflightChildren } from "./process/children.ts";
 import { parseChartsJsonl } from "./rows/chartRows.ts";
 import { isEmptyDayRead, parseSchedulesJson } from "./rows/scheduleSidecar.ts";
@@ -101,9 +102,9 @@ test.each(["file", "words"])("a person at work holds the engine, by %s", async (
     },
   );
 
-  await vi.waitFor(() => expect(lines.join()).toContain("chart"), 10_000);
+  await vi.waitFor(() => expect(lines.join()).toContain("chart"), PATIENCE_MS);
   onPause();
-  await vi.waitFor(() => expect(lines.at(-1)).toBe("[agentic] paused"), 10_000);
+  await vi.waitFor(() => expect(lines.at(-1)).toBe("[agentic] paused"), PATIENCE_MS);
   const linesWhenPaused = lines.length;
   await sleep(1500);
   expect(lines).toHaveLength(linesWhenPaused);

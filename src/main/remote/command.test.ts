@@ -6,6 +6,7 @@ import { testOperator } from "../../../dev/operator/testOperator.ts";
 import { builtWith } from "../../../test/builtWith.ts";
 import { whileUnwritable } from "../../../test/fileTrouble.ts";
 import { freshHome } from "../../../test/freshHome.ts";
+import { PATIENCE_MS } from "../../../test/patience.ts";
 import { WATCHTOWER_COMMAND_VERBS } from "../../shared/channels/watchtower.ts";
 import { userDataPath } from "../base/folders.ts";
 import { openSnippetOverlay } from "../overlay/side/snippet.ts";
@@ -83,7 +84,7 @@ it("looks at the target before the expiry, and an expiry that is no time never c
 it("seals no run that goes on, and doesn't call a setting stored that wasn't", async () => {
   expect(await resultOf("pull_bundle", beginRunJournal({ argv: [] }))).toMatchObject({ error: "run_in_flight" });
   whileUnwritable(userDataPath("settings.json"), () => void send("set_engine_warmup", { enabled: false }));
-  await vi.waitFor(() => expect(heard[1]).toMatchObject({ result: { error: "persist_failed" } }));
+  await vi.waitFor(() => expect(heard[1]).toMatchObject({ result: { error: "persist_failed" } }), PATIENCE_MS);
 });
 
 it("stumbles over no argument, whatever its type", async () => {
@@ -110,7 +111,10 @@ it("says 'acked' first, also of what has ended by then, and nothing more after a
     heard = [];
     await send(verb, args);
     expect(heard).toMatchObject([{ state: "acked" }]);
-    await vi.waitFor(() => expect(heard).toMatchObject([{ state: "acked" }, { commandId: "c1", state, result }]));
+    await vi.waitFor(
+      () => expect(heard).toMatchObject([{ state: "acked" }, { commandId: "c1", state, result }]),
+      PATIENCE_MS,
+    );
   }
   heard = [];
   await send("show_snippet", { snippet: "throws" });

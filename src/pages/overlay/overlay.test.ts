@@ -24,7 +24,7 @@ async function open(chrome: OverlayChrome): Promise<OverlayPage & { show(state: 
 }
 
 describe.each(["card", "agent"] as const)("in the %s chrome", (chrome) => {
-  test("every state is shown, named and readable over any screen", { timeout: 60_000 }, async () => {
+  test("every state is shown, named and readable over any screen", async () => {
     const overlay = await open(chrome);
     const faults: unknown[] = [];
     overlay.page.on("pageerror", (error) => faults.push(error));

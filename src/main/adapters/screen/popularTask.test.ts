@@ -8,6 +8,7 @@ import { changesInPms } from "../../../../dev/practice/engine/changes.ts";
 import { putSkill } from "../../../../dev/practice/engine/home.ts";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, letGo, wish } from "../../../../dev/practice/engine/wishes.ts";
+import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { painted } from "../../../../test/windowlessOverlay.ts";
 import type { PopularTaskDelta, PopularTaskId, PopularTaskTrace } from "../../../shared/popularTasks.ts";
 import { chartsTempDir } from "../../base/folders.ts";
@@ -48,7 +49,7 @@ vi.mock("../launcher/launchOrFocusPMS.ts", () => ({ launchOrFocusPMS: vi.fn(asyn
 
 const home = testEngine();
 const engineIs = (wishes: EngineWishes) => wish(home, { paceMs: 1, ...wishes });
-const until = (isSo: () => unknown) => vi.waitUntil(isSo, { timeout: 20_000, interval: 5 });
+const until = (isSo: () => unknown) => vi.waitUntil(isSo, { timeout: PATIENCE_MS, interval: 5 });
 const untilShown = (words: string) => until(() => JSON.stringify(painted.at(-1) ?? "").includes(words));
 const heard: PopularTaskDelta[] = [];
 const page = { isDestroyed: () => false, send: (_: string, delta: PopularTaskDelta) => void heard.push(delta) };
@@ -105,7 +106,7 @@ afterEach(() => {
   useDesktop(null);
 });
 
-describe("a popular task", { timeout: 60_000 }, () => {
+describe("a popular task", () => {
   it.each<[PopularTaskId, object, number | undefined]>([
     ["sync-calendar", {}, 10],
     ["find-overdue", {}, 1],
@@ -298,7 +299,7 @@ describe("a popular task", { timeout: 60_000 }, () => {
   });
 });
 
-describe("other work on the same screen", { timeout: 60_000 }, () => {
+describe("other work on the same screen", () => {
   it("asks for no verdict on a correction whose walk broke off", async () => {
     const prefId = putOnTrial("opendental", "read_record", "Open the chart from the toolbar.");
     engineIs({ fails: { reason: "Lost." }, patientsFirst: 1 });
@@ -322,7 +323,7 @@ describe("other work on the same screen", { timeout: 60_000 }, () => {
   });
 });
 
-describe("a sync of today's schedule on Open Dental", { timeout: 60_000 }, () => {
+describe("a sync of today's schedule on Open Dental", () => {
   const remembered = async () => (await adapter.listAppointmentsToday()).length;
 
   it("answers for the day's appointments, not for its patients, and hands its links to the next", async () => {
@@ -375,7 +376,7 @@ describe("a sync of today's schedule on Open Dental", { timeout: 60_000 }, () =>
   });
 });
 
-describe("a routine", { timeout: 60_000 }, () => {
+describe("a routine", () => {
   const scope = ["Amélie Tremblay", "Nobody Known", "Owen Whitford"].map((patientName) => ({
     patientId: patientName,
     patientName,

@@ -7,6 +7,7 @@ import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDeskto
 import { changesInPms } from "../../../../dev/practice/engine/changes.ts";
 import { makeEngineHome } from "../../../../dev/practice/engine/home.ts";
 import { type EngineWishes, wish } from "../../../../dev/practice/engine/wishes.ts";
+import { PATIENCE_MS } from "../../../../test/patience.ts";
 import type { OverlayState, RunningState } from "../../../shared/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { inflightChildCount, killAllInflightChildren } from "../../engine/process/children.ts";
@@ -87,9 +88,9 @@ const failurePane = () =>
     const last = painted().at(-1);
     if (last?.kind !== "error") throw new Error("no failure pane yet");
     return last;
-  }, 10_000);
+  }, PATIENCE_MS);
 const engineStandsStill = () =>
-  vi.waitFor(() => expect(log).toHaveBeenCalledWith("cua", expect.stringMatching(/^\[practice\] h/)), 10_000);
+  vi.waitFor(() => expect(log).toHaveBeenCalledWith("cua", expect.stringMatching(/^\[practice\] h/)), PATIENCE_MS);
 const imported = vi.fn();
 let practice: PracticeDesktop;
 let adapter: OpenDentalCUAAdapter;
@@ -212,7 +213,7 @@ describe("today's patients, read from the screen", () => {
     expect(painted().at(-1)).toMatchObject({ kind: "error", canRetry: false });
     expect(overlay.open).toBe(true);
     overlay.answer("dismiss");
-    await vi.waitFor(() => expect(overlay.open).toBe(false));
+    await vi.waitFor(() => expect(overlay.open).toBe(false), PATIENCE_MS);
   });
 
   it.each<[string, EngineWishes]>([
@@ -237,7 +238,7 @@ describe("today's patients, read from the screen", () => {
 
   it("of another clinic are neither shared nor remembered", async () => {
     const before = adapter.listPatients();
-    await vi.waitFor(() => expect(inflightChildCount()).toBe(1));
+    await vi.waitFor(() => expect(inflightChildCount()).toBe(1), PATIENCE_MS);
     adapter.clearCache();
     const after = adapter.listPatients();
     await before;
@@ -308,7 +309,7 @@ describe("a booking on screen", () => {
     overlay.read = pane.promise;
     const walk = adapter.listPatients();
     const booked = adapter.bookAppointment(booking);
-    await vi.waitFor(() => expect(painted().at(-1)?.kind).toBe("success"), 10_000);
+    await vi.waitFor(() => expect(painted().at(-1)?.kind).toBe("success"), PATIENCE_MS);
     practice.personActs({ kind: "key", keycode: 1 });
     pane.resolve();
     await expect(booked).rejects.toThrow("stopped before it began");
@@ -321,7 +322,7 @@ describe("a booking on screen", () => {
     expect(await adapter.bookAppointment(booking)).toEqual({ success: false, detail: "10:00 is taken" });
     expect(painted().at(-1)).toMatchObject({ headline: "Couldn't complete the booking", detail: "10:00 is taken" });
     overlay.answer("dismiss");
-    await vi.waitFor(() => expect(overlay.open).toBe(false));
+    await vi.waitFor(() => expect(overlay.open).toBe(false), PATIENCE_MS);
   });
 });
 
@@ -352,7 +353,7 @@ describe("open times, read from the screen", () => {
     overlay.answer("dismiss");
     practice.closeSoftware("Open Dental");
     expect((await adapter.readAvailability({})).detail).toContain("couldn't be started automatically");
-    await vi.waitFor(() => expect(overlay.open).toBe(false));
+    await vi.waitFor(() => expect(overlay.open).toBe(false), PATIENCE_MS);
   });
 });
 
@@ -377,7 +378,7 @@ describe("findings, charted on screen", () => {
     expect(await adapter.chartOdontogramOnScreen(plan)).toMatchObject({ completed: 0, error: "[writer] retries=3" });
     expect(painted().at(-1)).toMatchObject({ kind: "error", detail: expect.stringMatching(/stopped safely\.$/) });
     overlay.answer("dismiss");
-    await vi.waitFor(() => expect(overlay.open).toBe(false));
+    await vi.waitFor(() => expect(overlay.open).toBe(false), PATIENCE_MS);
   });
 
   it("leave no plan behind when the engine dies", async () => {

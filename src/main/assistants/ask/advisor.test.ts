@@ -99,7 +99,7 @@ it("streams what it says and does, and leaves a line in the journal and the flee
     { outcome: "answered", question: "Who came?", warnings: [expect.stringMatching(/^list_appointments: NOTE/)] },
   ]);
   const codes = async () => (await peekFleetEvents()).events.map(({ code }) => code);
-  await expect.poll(codes, { timeout: 10_000 }).toEqual(["answered", "past_range_query"]);
+  await expect.poll(codes).toEqual(["answered", "past_range_query"]);
 });
 
 it("refuses a blank message, and any without a way to the model", async () => {

@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { testOperator } from "../../../../dev/operator/testOperator.ts";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, wish } from "../../../../dev/practice/engine/wishes.ts";
+import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { chartsTempDir } from "../../base/folders.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { findBundleForRun, namesIn } from "../../watchtower/bundles/bundleFiles.ts";
@@ -38,8 +39,8 @@ async function run(wishes: EngineWishes, args = [...WALK, `${chartsTempDir()}/ch
   return runId;
 }
 
-const filed = () => vi.waitFor(() => expect(onRunFailureReport).toHaveBeenCalledOnce(), 20_000);
-const folderGone = () => vi.waitFor(() => expect(namesIn(stagingRootDir())).toEqual([]), 20_000);
+const filed = () => vi.waitFor(() => expect(onRunFailureReport).toHaveBeenCalledOnce(), PATIENCE_MS);
+const folderGone = () => vi.waitFor(() => expect(namesIn(stagingRootDir())).toEqual([]), PATIENCE_MS);
 
 test("a run that went well is sealed only when it left evidence, and nothing is sent", async () => {
   const [withEvidence, without] = [await run({}), await run({}, ["probe"])];

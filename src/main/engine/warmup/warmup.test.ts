@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
+import { PATIENCE_MS } from "../../../../test/patience.ts";
 import type { OverlayStep } from "../../../shared/overlayState.ts";
 import { backgroundCuaGate } from "../gates/backgroundGate.ts";
 import { takeTheMachine } from "../gates/oneRun.ts";
@@ -37,7 +38,7 @@ test("the engine is warmed only while nobody needs the computer", async () => {
 test("a warm-up makes way for a run, and that is no failure", async () => {
   wish(home, { trouble: "hangs" });
   const warming = warmUp();
-  await vi.waitFor(() => expect(runtimeChildCount()).toBe(1));
+  await vi.waitFor(() => expect(runtimeChildCount()).toBe(1), PATIENCE_MS);
   expect(cancelEngineWarmup("run")).toBe(true);
   await warming;
   expect(backgroundCuaGate.state()).toMatchObject({ busy: false, consecutiveFailures: 0 });

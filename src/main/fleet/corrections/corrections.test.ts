@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { putSkill } from "../../../../dev/practice/engine/home.ts";
 import { freshHome } from "../../../../test/freshHome.ts";
+import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { noteChecked, noteDemoSaved, noteSaved, readEntry } from "../../preferences/ledgers/adjustments.ts";
 import { deletePref, savePref } from "../../preferences/store.ts";
 import { consumeArmedTrialFor } from "../../preferences/trials.ts";
@@ -72,7 +73,7 @@ it.each(["opendental", "dentrix", "eaglesoft", "medesync", "tracker"])(
     const run = vi.mocked(runPopularTaskWithOverlay).mockReset().mockRejectedValue(new Error("no screen"));
     const trialPrefId = rule("Mine", "find_overdue", "trial", pmsId);
     expect(runAdjustmentCheck(trialPrefId, { humanAtInvoke: true })).not.toHaveProperty("armed");
-    await vi.waitUntil(() => run.mock.lastCall, { timeout: 20_000 });
+    await vi.waitUntil(() => run.mock.lastCall, { timeout: PATIENCE_MS });
     expect(run.mock.lastCall?.[0]).toMatchObject({ pmsId, trialPrefId, humanAtInvoke: true, params: { months: "6" } });
   },
 );

@@ -6,6 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
 import { freshHome } from "../../../../test/freshHome.ts";
+import { PATIENCE_MS } from "../../../../test/patience.ts";
 import type { MicGuardStatus } from "../../../shared/channels/room.ts";
 import { userDataPath } from "../../base/folders.ts";
 import { saveSettings } from "../../base/settings.ts";
@@ -28,7 +29,7 @@ afterEach(() => {
 
 async function becomes(wanted: Partial<MicGuardStatus>): Promise<void> {
   const matches = () => expect.objectContaining(wanted).asymmetricMatch(getMicGuardStatus());
-  for (const start = performance.now(); !matches() && performance.now() - start < 20_000; ) await pause(10);
+  for (const start = performance.now(); !matches() && performance.now() - start < PATIENCE_MS; ) await pause(10);
   expect(getMicGuardStatus()).toMatchObject(wanted);
 }
 

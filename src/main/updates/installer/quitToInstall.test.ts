@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { app } from "electron";
 import { expect, test, vi } from "vitest";
 import { freshHome } from "../../../../test/freshHome.ts";
+import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { setAppUpdatePollHours } from "../program/appUpdates.ts";
 import { appUpdatePath } from "./folder.ts";
 import { quitToInstall } from "./quitToInstall.ts";
@@ -23,6 +24,6 @@ test("the program quits only for an installer that has started, and keeps its po
   expect(await quitToInstall("night", installer)).toBe("started");
   await vi.waitFor(
     () => expect([readFileSync(said, "utf8"), quit.mock.calls.length]).toEqual(["hours=.\n", 1]),
-    20_000,
+    PATIENCE_MS,
   );
 });

@@ -15,7 +15,6 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 const rect = { x: 0, y: 0, width: 1280, height: 720 };
-const PATIENTLY = { timeout: 20_000 };
 const running: OverlayState = { kind: "running", steps: [{ id: "1", title: "Open the chart", startedAtMs: 0 }] };
 const failure: OverlayState = { kind: "error", detail: "The schedule could not be read.", canRetry: true };
 const grey = (value: number) => `data:image/jpeg;base64,${plainJpeg(value).toString("base64")}`;
@@ -56,15 +55,13 @@ test.each(["blur", "frost"] as const)(
     await overlay.send("AutomationLiveBackdrop", { dataUrl: grey(250), rect, seq: 4 });
     await overlay.send("AutomationLiveBackdrop", { dataUrl: `${grey(250)}")`, rect, seq: 6 });
     await overlay.send("AutomationLiveBackdrop", { dataUrl: grey(0), rect, seq: 7 });
-    await expect.poll(() => overlay.said, PATIENTLY).toContain("[hud] backdrop page=blank lane=progress n=1");
+    await expect.poll(() => overlay.said).toContain("[hud] backdrop page=blank lane=progress n=1");
     expect(Math.max(await redAt(640, 62), await redAt(640, 658))).toBeLessThan(120);
     expect(Math.min(await redAt(640, 150), await redAt(100, 62))).toBeGreaterThan(245);
 
     const told = "[hud] glass top=frame bottom=frame hud=off frame=0,0,1280x620 view=1280x720";
-    await expect.poll(() => overlay.said, PATIENTLY).toContain(told);
-    await expect
-      .poll(() => overlay.said.join("\n"), PATIENTLY)
-      .toMatch(/motion=full spin=\w+ gpu=(on|off) fps=\d+ vis=visible/);
+    await expect.poll(() => overlay.said).toContain(told);
+    await expect.poll(() => overlay.said.join("\n")).toMatch(/motion=full spin=\w+ gpu=(on|off) fps=\d+ vis=visible/);
     await overlay.send("AutomationLiveBackdrop", null);
     await overlay.has(":not([data-notchbd], [data-tabbd])");
   },
@@ -126,7 +123,7 @@ test("a piece is masked only while it unfolds or folds", async () => {
   const mask = () => card.evaluate((piece) => getComputedStyle(piece).maskImage);
   await overlay.show(failure);
   await overlay.has(":not([data-first-paint])");
-  await expect.poll(mask, PATIENTLY).toBe("none");
+  await expect.poll(mask).toBe("none");
   await overlay.show(running);
   expect(await mask()).toContain("gradient");
   await overlay.settle();

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vites
 import { breakingWire } from "../../../../../dev/practice/database/breakingWire.ts";
 import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
 import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
+import { PATIENCE_MS } from "../../../../../test/patience.ts";
 import type { NotePayload } from "../../../../shared/writes.ts";
 import { type Database, openDatabase } from "../connection/database.ts";
 import { verifyCommlogNote } from "./commlog.ts";
@@ -173,8 +174,8 @@ describe("a note that stands with its visit", () => {
       // Ends its wait for the turn, as ten seconds would.
       const waiting = "SELECT ID FROM information_schema.processlist WHERE DB = DATABASE() AND STATE = 'User lock'";
       const waiter = async () => (await statements.rows<{ ID: string }>(waiting))[0];
-      await statements.change(`KILL QUERY ${(await vi.waitUntil(waiter, 10_000)).ID}`, []);
-      await vi.waitUntil(async () => said || (await Promise.race([correction, null])), 10_000);
+      await statements.change(`KILL QUERY ${(await vi.waitUntil(waiter, PATIENCE_MS)).ID}`, []);
+      await vi.waitUntil(async () => said || (await Promise.race([correction, null])), PATIENCE_MS);
       return { correction };
     });
     expect(await correction).toEqual({ ok: false, error: expect.stringContaining("Try again") });

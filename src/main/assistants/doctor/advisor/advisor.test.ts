@@ -3,6 +3,7 @@ import { call, type Reply } from "../../../../../dev/practice/webApp/routes/mode
 import { startWebApp } from "../../../../../dev/practice/webApp/server.ts";
 import { builtWith } from "../../../../../test/builtWith.ts";
 import { freshHome } from "../../../../../test/freshHome.ts";
+import { PATIENCE_MS } from "../../../../../test/patience.ts";
 import { clearRuntimeOverrides, getRuntimeEnvOverrides } from "../../../engine/process/overrides.ts";
 import { approveTool, setApprovalSink } from "../tools/approval.ts";
 import { openIntegrationDoctor } from "../wizard/activeWizard.ts";
@@ -101,7 +102,7 @@ it("refuses a second question; a reset declines the approval and runs no further
   const publish = vi.fn();
   setApprovalSink({ publish });
   const asked = ask({ calls: [KNOB, KNOB] });
-  await vi.waitFor(() => expect(publish).toHaveBeenCalled(), 15_000);
+  await vi.waitFor(() => expect(publish).toHaveBeenCalled(), PATIENCE_MS);
   expect(await advisor.ask("And?")).toEqual({ error: expect.stringMatching(/^Still working on your last question/) });
   advisor.resetConversation();
   approveTool(publish.mock.calls[0]?.[0].id, true);

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { freshHome } from "../../../../../test/freshHome.ts";
+import { PATIENCE_MS } from "../../../../../test/patience.ts";
 import type { DoctorAction, DoctorState } from "../../../../shared/channels/assistants.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
 import { nextStepsForConnectionFailure, nothingDetected } from "./escalations.ts";
@@ -82,7 +83,7 @@ it.each([
   const late = Promise.withResolvers<never>();
   vi.mocked(dentrix[slow]).mockReturnValueOnce(late.promise);
   const started = act("start");
-  await vi.waitFor(() => expect(dentrix[slow]).toHaveBeenCalled());
+  await vi.waitFor(() => expect(dentrix[slow]).toHaveBeenCalled(), PATIENCE_MS);
   await act(action);
   const before = kinds();
   late.reject(new Error("too late"));

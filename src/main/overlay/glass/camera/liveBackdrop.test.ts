@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { PracticeDesktop } from "../../../../../dev/practice/desktop/PracticeDesktop.ts";
 import { testEngine } from "../../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, wish } from "../../../../../dev/practice/engine/wishes.ts";
+import { PATIENCE_MS } from "../../../../../test/patience.ts";
 import { spawnCaptureHelperChild } from "../../../engine/process/captureHelper.ts";
 import { useDesktop } from "../../../platform/desktop.ts";
 import { emptyDesktop } from "../../../platform/emptyDesktop.ts";
@@ -35,7 +36,7 @@ async function film(camera: EngineWishes["camera"], options: Partial<LiveBackdro
   });
   expect(session.running).toBe(true);
   const summary = await promise;
-  if (child) await vi.waitUntil(() => child?.exitCode !== null || child.signalCode !== null, 20_000);
+  if (child) await vi.waitUntil(() => child?.exitCode !== null || child.signalCode !== null, PATIENCE_MS);
   return { summary, frame, child };
 }
 
