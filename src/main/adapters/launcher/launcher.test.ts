@@ -10,6 +10,7 @@ import { liveOverlayWindow, overlayOwnerKind } from "../../overlay/current.ts";
 import { openAutomationOverlay } from "../../overlay/openAutomationOverlay.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { emptyDesktop } from "../../platform/emptyDesktop.ts";
+import { isPmsScreenWanted } from "../../tasks/screen/pmsScreen.ts";
 import { OpenDentalCUAAdapter } from "../screen/ScreenAdapter.ts";
 import { launchOrFocusPMS } from "./launchOrFocusPMS.ts";
 import { resolveSpec } from "./launchSpecs.ts";
@@ -119,6 +120,8 @@ it("gives up the open times that it was started for on Cancel", async () => {
   vi.stubEnv("CORVANE_OPENDENTAL_EXE", installProgram(practice, folder, "Starter.exe"));
   const read = new OpenDentalCUAAdapter().readAvailability({}).catch(String);
   await until(liveOverlayWindow);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(isPmsScreenWanted(), "so that no task from afar gets in before it").toBe(true);
   await press("overlay", "Cancel");
   expect(await read).toContain("stopped before it began");
   await until(() => liveOverlayWindow() === null);

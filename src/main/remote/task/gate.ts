@@ -1,5 +1,4 @@
 // A task from afar never waits in line and never takes the mouse from other work: it starts now, or is refused.
-
 import { isPopularTaskInFlight } from "../../engine/gates/oneRun.ts";
 import { isDemoUnderWay } from "../../learning/demo/demoManager.ts";
 import { workstationIdleSeconds } from "../../platform/idle.ts";

@@ -104,15 +104,25 @@ export function withPmsScreen<T>(
 }
 
 /** Does the work when no run before it has the screen, and keeps those after it waiting. Rejects as `withPmsScreen`. */
-export async function inTurn<T>(work: (mouse: MouseTurn) => Promise<T>, stop?: AbortSignal): Promise<T> {
-  const mouse = new MouseTurn({ stop, whileWaiting: hearEscWhileWaiting });
+export function inTurn<T>(work: (mouse: MouseTurn) => Promise<T>, stop?: AbortSignal): Promise<T> {
+  return wantingScreen(async () => {
+    const mouse = new MouseTurn({ stop, whileWaiting: hearEscWhileWaiting });
+    try {
+      await mouse.take();
+      return await work(mouse);
+    } finally {
+      mouse.free();
+    }
+  });
+}
+
+/** For work that will ask for its turn in a moment: until then it keeps nobody waiting, but is known to be coming. */
+export async function wantingScreen<T>(work: () => Promise<T>): Promise<T> {
   worksUnderWay += 1;
   try {
-    await mouse.take();
-    return await work(mouse);
+    return await work();
   } finally {
     worksUnderWay -= 1;
-    mouse.free();
   }
 }
 

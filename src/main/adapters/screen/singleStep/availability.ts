@@ -9,7 +9,7 @@ import { parseLastJsonObject } from "../../../engine/output/result.ts";
 import { enterRun, leaveRun } from "../../../engine/process/children.ts";
 import { runCUACommand } from "../../../engine/run/command.ts";
 import { focusArgs } from "../../../engine/workflows.ts";
-import { inTurn, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
+import { inTurn, wantingScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
 import { launchOrFocusPMS } from "../../launcher/launchOrFocusPMS.ts";
 import type { ScreenPms } from "../screenPms.ts";
 import { beginStep, leaveFailure } from "./step.ts";
@@ -28,7 +28,7 @@ export async function readAvailabilityOnScreen(
   pms: ScreenPms,
   wanted: AvailabilityOptions,
 ): Promise<AvailabilityResult> {
-  const availability = await findOrStart(pms);
+  const availability = await wantingScreen(() => findOrStart(pms));
   if (availability === "none") {
     const detail = `${pms.descriptor.displayName} isn't running and couldn't be started automatically. Open it on the Appointments view and retry.`;
     return { success: false, detail, slots: [] };
