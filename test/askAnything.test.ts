@@ -12,6 +12,14 @@ import { type Database, openDatabase } from "../src/main/adapters/openDental/con
 import { everythingIsBack } from "./onScreen.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
+import {
+  approvalOnOverlay,
+  cardInChat,
+  chatShows,
+  moveCrownSeating,
+  startOfCrownSeating,
+  typeQuestion,
+} from "./steps/assistant.ts";
 
 let login: DatabaseLogin;
 let practice: Database;
@@ -20,13 +28,10 @@ let page: Page;
 
 const WAS_RESET = { error: "Session was reset mid-request (likely an auth change). Please re-ask." };
 const call = (tool: string, input: object): Reply => ({ calls: [[tool, input]] });
-const move = (to: string) => call("reschedule_appointment", { appointment_external_id: "215", new_starts_at: to });
-const startOf = async (visit: number) =>
-  (await practice.runAsGiven(`SELECT AptDateTime FROM appointment WHERE AptNum = ${visit}`))[0]?.AptDateTime;
 
 const press = (name: string, on = page) => on.getByRole("button", { name, exact: true }).click();
-const chatSays = (words: string) => page.locator(".chat:visible").getByText(words).last().waitFor();
-const card = () => page.locator(".chat article");
+const chatSays = (words: string) => chatShows(page, words);
+const card = () => cardInChat(page);
 const engineChanges = () => changesInPms(program.webApp.engineHome);
 const state = () => page.evaluate(() => window.corvaneTarnel.askAnythingGetState());
 
@@ -34,14 +39,6 @@ const state = () => page.evaluate(() => window.corvaneTarnel.askAnythingGetState
 function ask(...replies: Reply[]) {
   program.webApp.model.script(...replies, { says: "That's all." });
   return page.evaluate(() => window.corvaneTarnel.askAnything("Please"));
-}
-
-async function approvalOnOverlay(): Promise<Page> {
-  await card().waitFor();
-  const overlay = await program.page("overlay");
-  await overlay.getByText("Approve this change?").waitFor();
-  await program.until("the card on screen", async () => (await program.window("overlay")).visible);
-  return overlay;
 }
 
 const overlayIsGone = () => program.until("the overlay to go", async () => (await program.desk()).windows.length === 1);
@@ -67,19 +64,16 @@ it.each([
   await openChat({ TZ, ANTHROPIC_API_KEY: lane === "local" ? "key" : undefined });
   await using _ = program;
   const list = call("list_appointments", { from_date: "2033-05-01", to_date: "2033-05-09" });
-  program.webApp.model.script(move("2033-05-02T18:30:00Z"), list, { says: "The visit is moved." });
-  await page
-    .getByRole("textbox", { name: "Your question" })
-    .fill("Move Amélie's crown seating to 18:30 UTC on 2 May 2033");
-  await press("Ask");
+  program.webApp.model.script(moveCrownSeating("2033-05-02T18:30:00Z"), list, { says: "The visit is moved." });
+  await typeQuestion(page, "Move Amélie's crown seating to 18:30 UTC on 2 May 2033");
 
-  const overlay = await approvalOnOverlay();
+  const overlay = await approvalOnOverlay(program, page);
   for (const place of [overlay, card()]) await place.getByText(shown).waitFor();
   await keepScreenPicture(program, `ask-move-${lane}-1-card`, overlay);
-  expect(await startOf(215)).not.toBe(written);
+  expect(await startOfCrownSeating(practice)).not.toBe(written);
   await press("Approve", overlay);
   await chatSays("1 answered, $0.03");
-  expect(await startOf(215)).toBe(written);
+  expect(await startOfCrownSeating(practice)).toBe(written);
   expect(program.webApp.model.toolResults()).toMatchObject([
     { applied: true },
     { results: [{ startsAt: written.replace(" ", "T") }] },
@@ -139,7 +133,7 @@ describe("a clinician asks", () => {
   it("for a text and a change in the database, each allowed once only", async () => {
     for (const [at, question] of ["Text Priya that we run late", "Samuel's mobile is 555-0199"].entries()) {
       await press(question);
-      await approvalOnOverlay();
+      await approvalOnOverlay(program, page);
       expect(await card().getByRole("button").allTextContents()).toEqual(["Approve", "Decline"]);
       await press("Approve");
       await chatSays(`${at + 1} answered`);
@@ -163,7 +157,7 @@ describe("a clinician asks", () => {
   it("for what only the screen can do, and follows the run", async () => {
     wish(program.webApp.engineHome, { paceMs: 10, holdsAt: "found the way" });
     await press("Book Peggy a cleaning in a week at 9 am");
-    const overlay = await approvalOnOverlay();
+    const overlay = await approvalOnOverlay(program, page);
     await overlay.getByText("Margaret O'Dell").waitFor();
     await keepScreenPicture(program, "ask-booking", overlay);
     await press("Approve", overlay);
@@ -193,18 +187,18 @@ describe("a clinician asks", () => {
   it("with a grant for this task until the chat ends, and one for good until it is revoked", async () => {
     const moved = { steps: [{ toolResultPeek: "Rescheduled the appointment." }] };
     const asked = async (to: string, answer: string, onOverlay = false) => {
-      const reply = ask(move(to));
-      const overlay = await approvalOnOverlay();
+      const reply = ask(moveCrownSeating(to));
+      const overlay = await approvalOnOverlay(program, page);
       await press(answer, onOverlay ? overlay : page);
       await overlayIsGone();
       return reply;
     };
     expect(await asked("2034-01-02T09:00", "Approve for this task", true)).toMatchObject(moved);
-    expect(await ask(move("2034-01-03T09:00"))).toMatchObject(moved);
+    expect(await ask(moveCrownSeating("2034-01-03T09:00"))).toMatchObject(moved);
     await press("New chat");
     expect(await asked("2034-01-04T09:00", "Always for moving visits on this computer")).toMatchObject(moved);
     await press("New chat");
-    expect(await ask(move("2034-01-05T09:00"))).toMatchObject(moved);
+    expect(await ask(moveCrownSeating("2034-01-05T09:00"))).toMatchObject(moved);
     const { approvals } = JSON.parse(readFileSync(join(program.userData, "settings.json"), "utf8"));
     expect(approvals).toEqual({ kinds: { reschedule: { grantedAt: expect.any(String), grantedBy: "Dr. Gagnon" } } });
 
@@ -212,7 +206,7 @@ describe("a clinician asks", () => {
     await press("Revoke");
     await page.getByText("Nothing: every change is asked for.").waitFor();
     await asked("2034-01-06T09:00", "Decline", true);
-    expect(await startOf(215)).toBe("2034-01-05 09:00:00");
+    expect(await startOfCrownSeating(practice)).toBe("2034-01-05 09:00:00");
   });
 
   it.each([
@@ -222,7 +216,7 @@ describe("a clinician asks", () => {
     ["reset", "run"],
     ["load", "approval"],
   ])("and a %s ends the wait for the %s", async (how, wait) => {
-    const before = await startOf(215);
+    const before = await startOfCrownSeating(practice);
     const model = Promise.withResolvers<void>();
     const requests = program.webApp.model.requests.length;
     const first: Record<string, Reply["calls"]> = {
@@ -231,12 +225,12 @@ describe("a clinician asks", () => {
     };
     wish(program.webApp.engineHome, { paceMs: 10, holdsAt: "reading the grid" });
     program.output = "";
-    const calls = [...(first[wait] ?? []), ...(move("2035-01-01T09:00").calls ?? [])];
+    const calls = [...(first[wait] ?? []), ...(moveCrownSeating("2035-01-01T09:00").calls ?? [])];
     const reply = ask({ calls, after: wait === "model" ? model.promise : undefined });
     if (wait === "model")
       await program.until("the request", async () => program.webApp.model.requests.length > requests);
     else if (wait === "run") await program.said(/\[practice\] holding/);
-    else await (wait === "approval" ? approvalOnOverlay() : card().waitFor());
+    else await (wait === "approval" ? approvalOnOverlay(program, page) : card().waitFor());
     expect(await page.evaluate(() => window.corvaneTarnel.askAnything("And?"))).toEqual({
       error: "Still working on your last question. Wait for it, or start a new chat.",
     });
@@ -248,7 +242,10 @@ describe("a clinician asks", () => {
     if (wait === "run") letGo(program.webApp.engineHome);
     expect(await reply).toEqual(WAS_RESET);
     await overlayIsGone();
-    expect([await startOf(215), await state()]).toMatchObject([before, { conversation: turns, stats: { costUsd: 0 } }]);
+    expect([await startOfCrownSeating(practice), await state()]).toMatchObject([
+      before,
+      { conversation: turns, stats: { costUsd: 0 } },
+    ]);
     expect(await ask()).toMatchObject({ reply: "That's all." });
   });
 
@@ -261,7 +258,7 @@ describe("a clinician asks", () => {
       approved: true,
     };
     const reply = ask(call("list_recent_notes", { patient_external_id: "101" }), call("execute_pms_write", obeyed));
-    await approvalOnOverlay();
+    await approvalOnOverlay(program, page);
     const id = (await card().getAttribute("id")) ?? "";
     await press("New chat");
     await page.evaluate((late) => window.corvaneTarnel.askAnythingApprove({ id: late, approved: true }), id);

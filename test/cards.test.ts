@@ -1,18 +1,16 @@
 import { join } from "node:path";
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { callView } from "../dev/gallery/sideCards.ts";
 import { wish } from "../dev/practice/engine/wishes.ts";
 import { everythingIsBack } from "./onScreen.ts";
 import { sitDown } from "./personAtDesk.ts";
 import { crash, openArea, type Program, refusal, startProgram } from "./program.ts";
+import { tellCall } from "./steps/visit.ts";
 
 const BESIDE_OUR_WINDOWS = { x: 4, y: 500 };
 
 const isOpen = async (program: Program, name: string) => (await program.desk()).windows.some((w) => w.name === name);
 const goes = (program: Program, name: string) =>
   program.until(`${name} to go`, async () => !(await isOpen(program, name)));
-const tellCall = (page: Page) => page.evaluate((view) => window.corvaneTarnel.updateLiveCallOverlay(view), callView());
 
 /** With the desk's mouse, which reaches a window only where that takes clicks. */
 async function press(program: Program, name: string, label: string): Promise<void> {

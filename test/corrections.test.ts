@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vites
 import { changesInPms } from "../dev/practice/engine/changes.ts";
 import { readSkill } from "../dev/practice/engine/skills.ts";
 import { type EngineWishes, wish } from "../dev/practice/engine/wishes.ts";
+import type { PageTaskId } from "../dev/practice/webApp/page/areas/tasks/taskList.ts";
 import { noteCheckArmed, readEntry } from "../src/main/preferences/ledgers/adjustments.ts";
 import { readApplied } from "../src/main/preferences/ledgers/applied.ts";
 import { listPrefs } from "../src/main/preferences/store.ts";
@@ -11,6 +12,7 @@ import { getReceiptStore } from "../src/main/tasks/receipts/ReceiptStore.ts";
 import { everythingIsBack, watchFor } from "./onScreen.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
+import { askForTask, shows } from "./steps/tasks.ts";
 
 let program: Program;
 let webApp: Page;
@@ -18,7 +20,7 @@ let overlay: Page;
 
 const engineHome = () => join(program.home, "engine");
 const keepPicture = (name: string) => keepScreenPicture(program, `corrections-${name}`, overlay);
-const sees = (words: string) => overlay.getByText(words).locator("visible=true").first().waitFor();
+const sees = (words: string) => shows(overlay, words);
 const press = (name: string) => overlay.getByRole("button", { name }).click();
 const lastNoteType = () => changesInPms(engineHome()).at(-1)?.noteType;
 /** How the clinic's only rule stands in the store and in the ledger of corrections. */
@@ -32,15 +34,8 @@ async function start(run: () => Promise<unknown>, wishes: EngineWishes): Promise
   overlay = await program.page("overlay");
 }
 
+const runTask = (taskId: PageTaskId, wishes: EngineWishes) => start(() => askForTask(webApp, taskId), wishes);
 const writeNote = (wishes: EngineWishes = {}) => runTask("write-note", wishes);
-
-function runTask(taskId: string, wishes: EngineWishes): Promise<void> {
-  return start(async () => {
-    await openArea(webApp, "Tasks");
-    await webApp.locator("#task-choice").selectOption(taskId);
-    await webApp.getByRole("button", { name: "Run the task" }).click();
-  }, wishes);
-}
 
 function walkCharts(wishes: EngineWishes = {}): Promise<void> {
   return start(async () => {

@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { zoneAtHour } from "../dev/electron/desk/clock.ts";
+import type { ProgramRelease } from "../dev/practice/updates/ProgramReleases.ts";
 import { type Program, startProgram } from "./program.ts";
 
 export const HOUR = 3_600_000;
@@ -12,6 +13,16 @@ export async function startAt(hour: number, wishes: Parameters<typeof startProgr
   const program = await startProgram({ installed: true, settings, env: { TZ: zoneAtHour(hour) }, ...wishes });
   await program.said(/\[app-update\] up to date/, 60_000);
   return program;
+}
+
+/**
+ * The maker publishes a new Tarnel, and the next look at the feed comes now. Answers once it is staged: at night its card
+ * is gone again before a busy machine has found it.
+ */
+export async function offer(program: Program, release?: ProgramRelease): Promise<void> {
+  const version = program.updates.program.publish(release);
+  await program.order({ hurryMs: 4 * HOUR });
+  await program.said(new RegExp(`downloaded ${version} `));
 }
 
 /** The version and the arguments of each installer that has run. */

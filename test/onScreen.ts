@@ -2,7 +2,6 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect } from "vitest";
 import type { InputEvent } from "../src/main/platform/contract.ts";
 import type { Program } from "./program.ts";
 
@@ -32,6 +31,15 @@ export async function watchFor(page: Page, words: string, timeout?: number): Pro
   return { shown };
 }
 
+export function press(page: Page, button: string): Promise<void> {
+  return page.getByRole("button", { name: button, exact: true }).click();
+}
+
+/** A card that goes with the press may be gone before the press is through. What follows shows that it was heard. */
+export async function pressLast(card: Page, button: string): Promise<void> {
+  await press(card, button).catch((error) => card.isClosed() || Promise.reject(error));
+}
+
 /** The person has the screen again, and nothing of the patients lies about. */
 export async function everythingIsBack(program: Program): Promise<void> {
   await program.until("the overlay to close", async () => {
@@ -39,5 +47,6 @@ export async function everythingIsBack(program: Program): Promise<void> {
     return windows.length === 1 && windows[0]?.visible;
   });
   // A verdict may still be on its way to the engine.
-  await expect.poll(() => readdirSync(join(program.home, "temp", "corvane-od-charts"))).toEqual([]);
+  const sideFiles = join(program.home, "temp", "corvane-od-charts");
+  await program.until("the run's files to go", async () => readdirSync(sideFiles).length === 0);
 }

@@ -190,6 +190,12 @@ export class Program {
     return (await this.#fetch(`${desk}/state`)).json() as Promise<DeskState>;
   }
 
+  /** The main process's timers that are still to fire, each by the beginning of what it will call. */
+  async timers(): Promise<string[]> {
+    const { desk } = await this.#doors;
+    return (await this.#fetch(`${desk}/timers`)).json() as Promise<string[]>;
+  }
+
   /** Does what a person, or the world around the program, would do. */
   async order(orders: Orders): Promise<void> {
     const { desk } = await this.#doors;

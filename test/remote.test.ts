@@ -8,52 +8,24 @@ import { learnCatalogue } from "../dev/practice/engine/home.ts";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
 import { startWebApp } from "../dev/practice/webApp/server.ts";
 import { tarnelMachineLabel } from "../src/main/watchtower/incidents/incident.ts";
-import type { WatchtowerCommandResult, WatchtowerCommandVerb } from "../src/shared/channels/watchtower.ts";
 import { installs, startAt } from "./installedProgram.ts";
 import { actUntil, everythingIsBack } from "./onScreen.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, refusal, startProgram } from "./program.ts";
+import { Operator } from "./steps/Operator.ts";
 
 vi.setConfig({ testTimeout: 90_000 });
 
 const machine = tarnelMachineLabel();
 let program: Program;
 let page: Page;
-let commands = 0;
+let operator: Operator;
 
 const engineHome = () => program.webApp.engineHome;
 const engineIs = (wishes: EngineWishes) => wish(engineHome(), { paceMs: 5, ...wishes });
 
-function send(verb: WatchtowerCommandVerb, args: object = {}, more = {}) {
-  commands += 1;
-  const command = { $id: `c${commands}`, verb, args: JSON.stringify({ target_machine: machine, ...args }), ...more };
-  return page.evaluate((sent) => window.corvaneTarnel.watchtowerCommand(sent), command);
-}
-
 const runTask = (args: object = {}, more = {}) =>
-  send("run_task", { adapter_id: "open-dental-cua", task_id: "claim-status", ...args }, more);
-
-/** As the operator's section shows it. */
-async function laterResult({ commandId }: Pick<WatchtowerCommandResult, "commandId">, limitMs = 45_000) {
-  const result = await program.until(
-    `the later result of ${commandId}`,
-    () =>
-      page.evaluate((id) => {
-        const rows = [...document.querySelectorAll<HTMLTableRowElement>("#command-results tbody tr")];
-        const row = rows.find(({ cells }) => cells[0]?.textContent === id && cells[1]?.textContent !== "acked");
-        return row?.cells[2]?.textContent;
-      }, commandId),
-    limitMs,
-  );
-  return JSON.parse(result);
-}
-
-async function filesOf({ result }: WatchtowerCommandResult): Promise<Record<string, string>> {
-  const { support } = program.webApp;
-  const sealed = await program.until("the upload", async () => support.uploads.get(String(result.file_name)));
-  expect(sealed).toHaveLength(Number(result.size));
-  return Object.fromEntries(support.open(sealed).map(({ name, bytes }) => [name, String(bytes)]));
-}
+  operator.send("run_task", { adapter_id: "open-dental-cua", task_id: "claim-status", ...args }, more);
 
 async function dismissPane(): Promise<void> {
   await (await program.page("overlay")).getByRole("button", { name: "Dismiss" }).click();
@@ -68,6 +40,7 @@ describe("an operator and a working clinic", () => {
     learnCatalogue(join(home, "engine"));
     program = await startProgram({ home, settings: { teach: { enabled: true }, shadowLearning: { enabled: true } } });
     page = await program.page("main");
+    operator = new Operator(program, page);
     await openArea(page, "Support");
   });
   beforeEach(() => {
@@ -91,30 +64,33 @@ describe("an operator and a working clinic", () => {
     expect(changesInPms(engineHome())).toMatchObject([{ kind: "note", note: "A test by Corvane support." }]);
     await everythingIsBack(program);
     await keepScreenPicture(program, "remote-operator", page);
-    const files = await filesOf(await send("collect_journal", { main_log: true }));
+    const files = await operator.fetchFiles("collect_journal", { main_log: true });
     expect(files["journal-index.jsonl"]).toContain("write-note");
     expect(files["main.log"]).toContain("[session]");
   });
 
   it("changes a setting, but not by a command for another machine or an expired one", async () => {
     const off = { enabled: "off" };
-    const elsewhere = await send("set_engine_warmup", { ...off, target_machine: "another" });
-    const late = await send("set_engine_warmup", off, { expires_at: "2020-01-01T00:00:00Z" });
+    const elsewhere = await operator.send("set_engine_warmup", { ...off, target_machine: "another" });
+    const late = await operator.send("set_engine_warmup", off, { expires_at: "2020-01-01T00:00:00Z" });
     expect([elsewhere.result.error, late.result.error]).toEqual(["not_target_machine", "expired"]);
     expect(settings().engineWarmup).toBeUndefined();
-    expect((await send("set_engine_warmup", off)).result).toMatchObject({ engine_warmup: "off", effective: "off" });
+    expect((await operator.send("set_engine_warmup", off)).result).toMatchObject({
+      engine_warmup: "off",
+      effective: "off",
+    });
     expect(settings().engineWarmup).toEqual({ enabled: false });
   });
 
   it("leaves a message in place of another, and gets the person's reply", async () => {
-    const first = await send("show_snippet", { snippet: "hostname" });
-    const second = await send("show_snippet", { snippet: "ipconfig" });
-    expect(await laterResult(first)).toEqual({ shown: true, length: 8 });
+    const first = await operator.send("show_snippet", { snippet: "hostname" });
+    const second = await operator.send("show_snippet", { snippet: "ipconfig" });
+    expect(await operator.laterResult(first)).toEqual({ shown: true, length: 8 });
     const card = await program.page("snippet");
     await card.getByText("ipconfig").waitFor();
     await card.getByLabel("Send the result back").fill("10.0.0.7");
     await card.getByRole("button", { name: "Send to support" }).click();
-    expect(await laterResult(second)).toMatchObject({ reply: "10.0.0.7", reply_truncated: false });
+    expect(await operator.laterResult(second)).toMatchObject({ reply: "10.0.0.7", reply_truncated: false });
     await everythingIsBack(program);
   });
 
@@ -155,7 +131,7 @@ describe("an operator and a working clinic", () => {
     const mining = () => program.engines().some((command) => command.includes("shadow mine"));
     const mined = page.evaluate(() => window.corvaneTarnel.shadowMineNow());
     await program.until("the mining pass", async () => mining());
-    expect(await laterResult(await runTask())).toMatchObject({ success: true, rows: 3 });
+    expect(await operator.laterResult(await runTask())).toMatchObject({ success: true, rows: 3 });
     expect(mining()).toBe(true);
     letGo(engineHome());
     await mined;
@@ -171,7 +147,7 @@ describe("an operator and a working clinic", () => {
     await actUntil(program, { kind: "wheel" }, () => /\[agentic\] paused/.test(program.output));
     const overlay = await program.page("overlay");
     await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You pressed Esc").isVisible());
-    expect(await laterResult(task)).toMatchObject({ success: false, cancelled: true });
+    expect(await operator.laterResult(task)).toMatchObject({ success: false, cancelled: true });
     await dismissPane();
   });
 
@@ -179,10 +155,10 @@ describe("an operator and a working clinic", () => {
     await program.order({ software: { name: "ClearDent", open: true } });
     engineIs({ fails: { reason: "The agent got stuck in the chart of Owen Whitford." } });
     const args = { adapter_id: "cleardent", task_id: "read-record", params: { patient: "Owen Whitford" }, label: "a" };
-    const outcome = await laterResult(await runTask(args, { $id: "two\nlines" }));
+    const outcome = await operator.laterResult(await runTask(args, { $id: "two\nlines" }));
     expect(outcome).toMatchObject({ success: false, detail_code: "agent_stuck", machine_label: machine });
     expect(JSON.stringify(outcome)).not.toMatch(/Owen|Whitford|chart/);
-    const files = await filesOf(await send("pull_bundle", { run_id: outcome.run_id }));
+    const files = await operator.fetchFiles("pull_bundle", { run_id: outcome.run_id });
     expect(files["stderr.log"]?.match(/\[remote-task\].*/g)).toEqual([
       "[remote-task] label=a command=two lines task=read-record adapter=cleardent write=false",
       expect.stringMatching(
@@ -192,7 +168,7 @@ describe("an operator and a working clinic", () => {
     await dismissPane();
 
     engineIs({ trouble: "ends without a result" });
-    const silent = await filesOf(await send("pull_bundle", await laterResult(await runTask(args))));
+    const silent = await operator.fetchFiles("pull_bundle", await operator.laterResult(await runTask(args)));
     expect(silent["stderr.log"]).toContain("success=none partial=none");
     await dismissPane();
   });
@@ -212,25 +188,25 @@ it("takes no command from a page of another origin", async () => {
 it("updates and repairs an installed Tarnel, which answers after the reinstall", async () => {
   await using all = new AsyncDisposableStack();
   program = all.use(await startAt(2));
-  page = await program.page("main");
-  expect((await send("set_poll_hours", { hours: "500" })).result).toMatchObject({ applied_hours: 168 });
+  operator = new Operator(program, await program.page("main"));
+  expect((await operator.send("set_poll_hours", { hours: "500" })).result).toMatchObject({ applied_hours: 168 });
   program.updates.program.publish({ channel: "is not found" });
   program.updates.engine.publish({ manifest: "breaks off" });
-  expect(await send("update_now")).toMatchObject({ state: "failed" });
+  expect(await operator.send("update_now")).toMatchObject({ state: "failed" });
   program.updates.program.withdraw();
   const version = program.updates.engine.publish();
-  expect(await send("update_now")).toMatchObject({ state: "done", result: { cua: `applied ${version}` } });
+  expect(await operator.send("update_now")).toMatchObject({ state: "done", result: { cua: `applied ${version}` } });
 
-  const sound = await send("repair_runtime");
+  const sound = await operator.send("repair_runtime");
   expect(sound.result).toMatchObject({ error: "repair_declined", reason: "not_damaged" });
-  const again = await send("repair_runtime", { force: true }, { $id: sound.commandId });
+  const again = await operator.send("repair_runtime", { force: true }, { $id: sound.commandId });
   expect(again).toMatchObject({ state: "acked", result: { replayed: true } });
-  const repair = await send("repair_runtime", { force: "true" });
+  const repair = await operator.send("repair_runtime", { force: "true" });
   expect(repair).toMatchObject({ state: "acked", result: { state: "reinstalling", accepted: true } });
   await program.order({ idleSeconds: 120 });
   await program.said(/installer spawned/, 180_000);
   program = all.use(await program.next("installer"));
-  page = await program.page("main");
+  operator = new Operator(program, await program.page("main"));
   expect(installs(program)).toHaveLength(1);
-  expect(await laterResult(repair, 120_000)).toMatchObject({ machine_label: machine });
+  expect(await operator.laterResult(repair, 120_000)).toMatchObject({ machine_label: machine });
 });

@@ -1,16 +1,11 @@
 import { expect, test } from "vitest";
-import { playIntoMicrophone } from "../dev/practice/sound/microphone.ts";
-import { SOUNDS } from "../dev/practice/sound/sounds.ts";
-import { openArea, startProgram } from "./program.ts";
+import { startProgram } from "./program.ts";
+import { listenToVisit, startVisitWhenOffered } from "./steps/visit.ts";
 
-// The one test that waits in real time: the detector wants three quarters of a minute of talk.
 test.concurrent("a visit is heard, checked by the page, offered, and recorded", async () => {
   await using program = await startProgram({ settings: { roomListener: { enabled: false } } });
-  playIntoMicrophone(program.home, SOUNDS.visit());
   const page = await program.page("main");
-  await openArea(page, "Visit");
-  await page.evaluate(() => window.corvaneTarnel.saveSettings({ roomListener: { enabled: true } }));
-  await program.said(/microphone open \(16000 Hz\)/, 30_000);
+  await listenToVisit(program, page);
   await page.getByText("Status: listening").waitFor();
 
   const ear = await program.page("roomListener");
@@ -19,13 +14,8 @@ test.concurrent("a visit is heard, checked by the page, offered, and recorded", 
     ["chunk", "status"],
   ]);
 
-  await program.said(/check verdict=visit/, 150_000);
-  const card = await program.page("overlay");
-  await card.getByRole("button", { name: "Start appointment" }).click();
-  await program.said(/start accepted → ok/);
-  await page.getByText("Recording Owen Whitford").waitFor();
+  await startVisitWhenOffered(program, page);
   await page.getByText("Status: idle (An appointment is running)").waitFor();
-  await program.said(/capture stop \(recording_started\)/);
   expect((await program.desk()).backstage).toEqual([]);
 
   await page.getByRole("button", { name: "End the visit" }).click();

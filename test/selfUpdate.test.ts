@@ -2,7 +2,7 @@ import { globSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ProgramRelease } from "../dev/practice/updates/ProgramReleases.ts";
-import { HOUR, installs, startAt, stateFile } from "./installedProgram.ts";
+import { HOUR, installs, offer, startAt, stateFile } from "./installedProgram.ts";
 import { keepScreenPicture } from "./pictures.ts";
 import { crash, openArea, type Program } from "./program.ts";
 
@@ -12,13 +12,6 @@ vi.setConfig({ testTimeout: 300_000 });
 const updateNow = async (program: Program) =>
   (await (await program.page("main")).evaluate(() => window.corvaneTarnel.updateNow())).tarnel;
 const hasCard = async (program: Program) => (await program.desk()).windows.some(({ name }) => name === "updateCard");
-
-/** Answers once it is staged. At night its card is gone again before a busy machine has found it. */
-async function offer(program: Program, release?: ProgramRelease): Promise<void> {
-  const version = program.updates.program.publish(release);
-  await program.order({ hurryMs: 4 * HOUR });
-  await program.said(new RegExp(`downloaded ${version} `), 60_000);
-}
 
 test.concurrent("from the feed to the card, past a recording, to the new version with its window and its news", async () => {
   await using program = await startAt(10, { arguments: ["--launched-at-login"] });

@@ -13,8 +13,8 @@ import { opened } from "../shell.ts";
 import type { WindowState } from "../windowState.ts";
 import { putClockAhead, zoneAtHour } from "./clock.ts";
 import { moveTo, pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
-import { hurry } from "./hurry.ts";
 import { type AgentAct, actInPms } from "./otherPrograms.ts";
+import { hurry } from "./timers.ts";
 
 export interface WindowOnDesk extends WindowState {
   name: string;

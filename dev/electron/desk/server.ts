@@ -8,6 +8,7 @@ import { screen } from "../screen.ts";
 import { deskState, follow, type Orders } from "./orders.ts";
 import { otherPrograms } from "./otherPrograms.ts";
 import { capturePicture, screenPicture, windowPicture } from "./picture.ts";
+import { pendingTimers } from "./timers.ts";
 
 const PORT = 4320;
 
@@ -54,6 +55,7 @@ async function answer(request: IncomingMessage): Promise<Answer> {
     somebodyLooks();
     return { type: "application/json", body: JSON.stringify(deskState()) };
   }
+  if (pathname === "/timers") return { type: "application/json", body: JSON.stringify(pendingTimers()) };
   if (pathname === "/screen.png") return { type: "image/png", body: await screenPicture() };
   if (pathname === "/capture.jpg") return capture(JSON.parse(searchParams.get("of") ?? "{}"));
   const name = pathname.slice(1).replace(/\.png$/, "");

@@ -1,28 +1,35 @@
-// Nobody who tries the program waits an hour for its next look at the world. Once this is imported, its long timers
-// are known, and can be brought forward.
+// Once this is imported, the program's timers are known. Nobody who tries it waits an hour for its next look at the
+// world, so long ones can be brought forward; and one that has been forgotten can be found.
 
 /** Shorter ones are the time limits of work that is going on. */
-const SHORTEST_MS = 60_000;
+const SHORTEST_TO_HURRY_MS = 60_000;
 
 interface Planned {
+  ms: number;
+  repeats: boolean;
   dueAt: number;
-  /** Set for one that repeats. */
-  everyMs?: number;
+  work(...values: unknown[]): void;
   call(): void;
 }
 
 const planned = new Map<unknown, Planned>();
 
-/** Each timer that is due within this time fires now, once. */
-export function hurry(ms: number): void {
-  const due = [...planned].filter(([, { dueAt }]) => dueAt <= performance.now() + ms);
-  for (const [timer, { everyMs, call }] of due.sort(([, a], [, b]) => a.dueAt - b.dueAt)) {
+/** Each long timer that is due within this time fires now, once. */
+export function hurry(withinMs: number): void {
+  const isDue = ({ ms, dueAt }: Planned) => ms >= SHORTEST_TO_HURRY_MS && dueAt <= performance.now() + withinMs;
+  const due = [...planned].filter(([, plan]) => isDue(plan));
+  for (const [timer, { repeats, call }] of due.sort(([, a], [, b]) => a.dueAt - b.dueAt)) {
     // One that came before may have called it off.
     if (!planned.has(timer)) continue;
-    if (everyMs) (timer as NodeJS.Timeout).refresh();
+    if (repeats) (timer as NodeJS.Timeout).refresh();
     else clearTimeout(timer as NodeJS.Timeout);
     call();
   }
+}
+
+/** Those that are still to fire, each by the beginning of what it will call. */
+export function pendingTimers(): string[] {
+  return [...planned.values()].map(({ work }) => String(work).replace(/\s+/g, " ").slice(0, 120));
 }
 
 globalThis.setTimeout = noting(setTimeout, false);
@@ -33,10 +40,11 @@ globalThis.clearInterval = forgetting(clearInterval);
 function noting<Set extends typeof setInterval>(set: Set, repeats: boolean): Set {
   return new Proxy(set, {
     apply(_set, _self, [work, ms, ...values]) {
-      if (!(ms >= SHORTEST_MS)) return set(work, ms, ...values);
       const plan: Planned = {
+        ms,
+        repeats,
         dueAt: performance.now() + ms,
-        everyMs: repeats ? ms : undefined,
+        work,
         call() {
           if (repeats) plan.dueAt = performance.now() + ms;
           else planned.delete(timer);
