@@ -9,12 +9,13 @@ export class Area {
   #trouble = element("fieldset");
   #outcome = element("p");
 
-  constructor() {
+  constructor(about: string) {
     this.#trouble.className = "trouble";
     this.#trouble.hidden = true;
     this.#outcome.role = "status";
     this.#trouble.append(element("legend", "Make things go wrong"), this.#outcome);
     this.panel.role = "tabpanel";
+    this.panel.ariaDescription = about;
     this.panel.append(this.#trouble);
   }
 
@@ -50,20 +51,18 @@ export class Area {
   }
 }
 
-/** Lists the areas that have something, and opens the one that was open before a reload, or else the first. */
-export function showAreas(areas: Record<string, ((area: Area) => void)[]>): void {
-  const shown = Object.entries(areas)
-    .filter(([, fillers]) => fillers.length > 0)
-    .map(([name, fillers]) => {
-      const area = new Area();
-      const tab = element("button", name);
-      tab.role = "tab";
-      tab.addEventListener("click", () => open(name));
-      byId("areas").append(tab);
-      byId("shown").append(area.panel);
-      for (const fill of fillers) fill(area);
-      return { name, tab, panel: area.panel };
-    });
+/** Lists the areas, and opens the one that was open before a reload, or else the first. */
+export function showAreas(areas: Record<string, { about: string; cards: ((area: Area) => void)[] }>): void {
+  const shown = Object.entries(areas).map(([name, { about, cards }]) => {
+    const area = new Area(about);
+    const tab = element("button", name);
+    tab.role = "tab";
+    tab.addEventListener("click", () => open(name));
+    byId("areas").append(tab);
+    byId("shown").append(area.panel);
+    for (const fill of cards) fill(area);
+    return { name, tab, panel: area.panel };
+  });
   const open = (wanted: string) => {
     sessionStorage.setItem("area", wanted);
     for (const { name, tab, panel } of shown) {

@@ -39,23 +39,42 @@ if (tarnel) {
   void offerSoftware();
 
   showAreas({
-    Today: [today],
-
-    Records: [records],
-
-    Tasks: [popularTasks, routines, lookUps, receipts],
-
-    Visit: [roomListener, recording, phoneCall],
-
-    Ask: [chat, grants],
-
-    Doctor: [wizard, advisor, doctorHistory],
-
-    Learning: [teaching, watching, rules, corrections, skills, recipes, fleetEvents],
-
-    Support: [operator, failedRuns, bundles],
-
-    Updates: [programVersion, engineVersion, deployment],
+    Today: {
+      about: "The day's patients, from the practice software that is chosen above.",
+      cards: [today],
+    },
+    Records: {
+      about: "One patient's record, read on screen from whichever practice software is open.",
+      cards: [records],
+    },
+    Tasks: {
+      about: "Jobs that the agent does on screen while you watch. Esc stops it.",
+      cards: [popularTasks, routines, lookUps, receipts],
+    },
+    Visit: {
+      about: "What Tarnel hears in the room, and the cards that it lays over other programs.",
+      cards: [roomListener, recording, phoneCall],
+    },
+    Ask: {
+      about: "The clinician's assistant. Its model is scripted; its tools and changes are real.",
+      cards: [chat, grants],
+    },
+    Doctor: {
+      about: "The technician's help: it tests the way to the practice software, and repairs it.",
+      cards: [wizard, advisor, doctorHistory],
+    },
+    Learning: {
+      about: "What Tarnel learns from this clinic, and shares with others.",
+      cards: [teaching, watching, rules, corrections, skills, recipes, fleetEvents],
+    },
+    Support: {
+      about: "What Corvane's support can ask of this workstation, and what reaches it.",
+      cards: [operator, failedRuns, bundles],
+    },
+    Updates: {
+      about: "To try these, start with: npm start -- --installed",
+      cards: [programVersion, engineVersion, deployment],
+    },
   });
 
   // Asking for the label tells Tarnel that a page listens, so it comes after all that listen.

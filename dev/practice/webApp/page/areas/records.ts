@@ -22,13 +22,14 @@ export function records(area: Area): void {
     </div>
     <p id="detected" role="status"></p>`);
   area.section(`
+    <h2>The record</h2>
     <div id="record-card" hidden>
-      <h2 id="record-name"></h2>
+      <p><strong id="record-name"></strong></p>
       <p id="record-tier"></p>
       <p id="record-note" class="bad"></p>
       <table id="record-rows"><tbody></tbody></table>
     </div>
-    <p id="record-status" role="status">No record read yet.</p>`);
+    <p id="record-status" role="status">None yet. Sync the day, and pick a visit.</p>`);
   area.section(`
     <div class="bar">
       <h2>The day's visits</h2>

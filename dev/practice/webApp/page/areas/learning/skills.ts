@@ -20,7 +20,10 @@ export function skills(area: Area): void {
       <thead><tr><th>Skill</th><th>For</th><th>From</th><th>Trust</th><th></th></tr></thead>
       <tbody></tbody>
     </table>
-    <p id="shareable-skills" class="soft"></p>
+    <details class="soft">
+      <summary id="shareable-count"></summary>
+      <ul id="shareable-skills"></ul>
+    </details>
     <p id="skills-status" role="status"></p>`);
   area.whenOpened(() => sayingFailure(status(), showSkills));
   onPress(byId("install-skill"), status(), async () => say(status(), await install({})));
@@ -56,7 +59,8 @@ async function showSkills(): Promise<void> {
   byId<HTMLTableElement>("skills").tBodies[0]?.replaceChildren(...taught.map(skillRow));
   byId("skills").hidden = taught.length === 0;
   const offered = shareable.skills.map(({ pmsId, taskId }) => `${jobName(taskId)} (${softwareName(pmsId)})`);
-  say(byId("shareable-skills"), `Proven here, and offered to other clinics: ${offered.join(", ") || "none"}.`);
+  say(byId("shareable-count"), `${offered.length} proven here, and offered to other clinics`);
+  byId("shareable-skills").replaceChildren(...offered.sort().map((name) => element("li", name)));
 }
 
 function skillRow(skill: TaughtSkillMeta): HTMLTableRowElement {

@@ -13,7 +13,7 @@ export function routines(area: Area): void {
       <button id="routine-schedule" type="button">Read tomorrow's schedule</button>
       <button id="routine-charts" type="button">Read two charts</button>
     </div>
-    <p id="routine-status" role="status"></p>`);
+    <p id="routine-status" role="status">Small jobs that only read, to prepare a day.</p>`);
   onPress(byId("routine-schedule"), byId("routine-status"), () => runRoutine("read-schedule", 0));
   onPress(byId("routine-charts"), byId("routine-status"), () => runRoutine("read-charts", 2));
 }
