@@ -65,6 +65,7 @@ export function showAreas(areas: Record<string, { about: string; cards: ((area: 
   });
   const open = (wanted: string) => {
     sessionStorage.setItem("area", wanted);
+    byId("shown").scrollTop = 0;
     for (const { name, tab, panel } of shown) {
       tab.ariaSelected = String(name === wanted);
       panel.hidden = name !== wanted;
