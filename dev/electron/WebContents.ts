@@ -14,6 +14,8 @@ import { type Session, session } from "./Session.ts";
 
 type OpenHandler = Parameters<Electron.WebContents["setWindowOpenHandler"]>[0];
 
+const CLOSE_AGAIN_MS = 1000;
+
 let lastId = 0;
 
 /** Zoom belongs to a host, and so to every window that shows it, unless a page's zoom mode says otherwise. */
@@ -160,8 +162,12 @@ export class WebContents
     this.#fit();
   }
 
+  /** Chromium forgets the request when the page just changes its process, so it is asked until it knows no such page. */
   close(): void {
-    this.page.opened.then(({ targetId }) => browser().line.send("Target.closeTarget", { targetId })).catch(() => {});
+    this.page.opened
+      .then(({ targetId }) => browser().line.send("Target.closeTarget", { targetId }))
+      .then(() => setTimeout(() => this.close(), CLOSE_AGAIN_MS).unref())
+      .catch(() => {});
   }
 
   markDestroyed(): void {

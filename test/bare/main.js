@@ -2,6 +2,8 @@
 import { fileURLToPath } from "node:url";
 import { app, BrowserWindow, ipcMain } from "electron";
 
+for (const name of process.env.BARE_DEPENDENCIES?.split(" ") ?? []) await import(name);
+
 ipcMain.handle("bare", () => null);
 app.whenReady().then(() => {
   const preload = fileURLToPath(new URL("pageApi.cjs", import.meta.url));

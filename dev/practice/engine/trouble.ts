@@ -23,6 +23,9 @@ export async function troubleAtStart({ trouble, lines = 100_000 }: EngineWishes)
     case "floods its output":
       flood(1, lines);
       break;
+    case "floods its thoughts":
+      flood(2, lines, "[thought] I'm considering cell");
+      break;
     case "closes its pipes":
       for (const pipe of [0, 1, 2]) closeSync(pipe);
       await sleep(500);
@@ -43,13 +46,10 @@ export async function troubleAtStart({ trouble, lines = 100_000 }: EngineWishes)
   }
 }
 
-export function flood(fd: number, lines: number): void {
+export function flood(fd: number, lines: number, words = "[agentic] considering cell"): void {
   const block = 1000;
   for (let n = 0; n < lines; n += block) {
-    const text = Array.from(
-      { length: Math.min(block, lines - n) },
-      (_, at) => `[agentic] considering cell ${n + at}\n`,
-    );
+    const text = Array.from({ length: Math.min(block, lines - n) }, (_, at) => `${words} ${n + at}\n`);
     writeAll(fd, Buffer.from(text.join("")));
   }
 }

@@ -66,6 +66,7 @@ export type Trouble =
   | "crashes half-way"
   | "floods its errors"
   | "floods its output"
+  | "floods its thoughts"
   | "closes its pipes"
   | "closes its input"
   | "ignores its end"

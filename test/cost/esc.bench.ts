@@ -1,0 +1,86 @@
+import { existsSync, readdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { playIntoMicrophone } from "../../dev/practice/sound/microphone.ts";
+import { SOUNDS } from "../../dev/practice/sound/sounds.ts";
+import { type Program, startProgram } from "../program.ts";
+import { childWith, isRunning, MIB, median } from "./figures.ts";
+import { ESC, heldSync } from "./runs.ts";
+
+const ROUNDS = 5;
+/** Its seal outlasts the next run's start. */
+const RECORDING_BYTES = 1500 * MIB;
+
+const settings = { roomListener: { enabled: false } };
+const watchtower = (program: Program, ...names: string[]) => join(program.userData, "watchtower", ...names);
+
+test("Esc ends the engine in at most twice the time while a bundle is sealed and a visit is heard", async () => {
+  await using calm = await startProgram({ settings });
+  await using busy = await startProgram({ settings });
+  playIntoMicrophone(busy.home, SOUNDS.visit());
+  const page = await busy.page("main");
+  await page.evaluate(() => window.corvaneTarnel.saveSettings({ roomListener: { enabled: true } }));
+  await busy.said(/microphone open/, 30_000);
+
+  const [atRest, atWork]: [number[], number[]] = [[], []];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    atRest.push(await stopHeldRun(calm));
+    let staging = "";
+    await stopHeldRun(busy, () => {
+      staging = watchtower(busy, "staging", ...readdirSync(watchtower(busy, "staging")));
+      writeFileSync(join(staging, "recording.bin"), "");
+      truncateSync(join(staging, "recording.bin"), RECORDING_BYTES);
+    });
+    atWork.push(await stopHeldRun(busy));
+    expect(existsSync(staging), "the seal still goes on").toBe(true);
+    expect((await busy.desk()).backstage, "the microphone is still open").toHaveLength(1);
+    await busy.until("the seal", async () => readdirSync(watchtower(busy, "staging")).length === 0, 120_000);
+    for (const name of readdirSync(watchtower(busy, "bundles"))) rmSync(watchtower(busy, "bundles", name));
+  }
+  compare("sealing and listening", atWork, atRest);
+}, 600_000);
+
+test("and in a flood of 20,000 thoughts", async () => {
+  await using program = await startProgram({ settings });
+  const [atRest, inFlood, toAnswer]: [number[], number[], number[]] = [[], [], []];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    atRest.push(await stopHeldRun(program));
+    const run = heldSync(program, { trouble: "floods its thoughts", lines: 20_000 });
+    await program.said(/considering cell/);
+    inFlood.push(await pressEsc(program));
+    const ended = performance.now();
+    await run;
+    toAnswer.push(performance.now() - ended);
+  }
+  console.log(`the page has its answer ${median(toAnswer).toFixed(0)} ms later`);
+  compare("in a flood", inFlood, atRest);
+}, 600_000);
+
+async function stopHeldRun(program: Program, whileHeld?: () => void): Promise<number> {
+  const run = heldSync(program);
+  await program.said(/\[practice\] holding/);
+  whileHeld?.();
+  const ms = await pressEsc(program);
+  expect(await run).toMatchObject({ cancelled: true });
+  return ms;
+}
+
+/** Answers how long the engine lived on. */
+async function pressEsc(program: Program): Promise<number> {
+  const desktop = await program.desktop();
+  const engine = childWith(program.pid, "sync-calendar");
+  if (!engine) throw new Error("No engine runs.");
+  const pressed = performance.now();
+  await desktop.personActs(ESC);
+  while (isRunning(engine)) await pause(2);
+  return performance.now() - pressed;
+}
+
+function compare(name: string, times: number[], atRest: number[]): void {
+  const ratio = median(times) / median(atRest);
+  console.log(
+    `Esc ${name} ${median(times).toFixed(0)} ms / at rest ${median(atRest).toFixed(0)} ms: ${ratio.toFixed(2)}`,
+  );
+  expect(ratio).toBeLessThanOrEqual(2);
+}
