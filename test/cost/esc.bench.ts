@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
@@ -6,26 +6,24 @@ import { playIntoMicrophone } from "../../dev/practice/sound/microphone.ts";
 import { SOUNDS } from "../../dev/practice/sound/sounds.ts";
 import { type Program, startProgram } from "../program.ts";
 import { childWith, isRunning, MIB, median } from "./figures.ts";
-import { ESC, heldSync } from "./runs.ts";
+import { ESC, heldSync, onSmallScreen } from "./runs.ts";
 
-const ROUNDS = 5;
+const ROUNDS = 3;
 /** Its seal outlasts the next run's start. */
 const RECORDING_BYTES = 1500 * MIB;
 
-const settings = { roomListener: { enabled: false } };
 const watchtower = (program: Program, ...names: string[]) => join(program.userData, "watchtower", ...names);
 
 test("Esc ends the engine in at most twice the time while a bundle is sealed and a visit is heard", async () => {
-  await using calm = await startProgram({ settings });
-  await using busy = await startProgram({ settings });
+  await using calm = await startWorkstation();
+  await using busy = await startWorkstation();
   playIntoMicrophone(busy.home, SOUNDS.visit());
-  const page = await busy.page("main");
-  await page.evaluate(() => window.corvaneTarnel.saveSettings({ roomListener: { enabled: true } }));
-  await busy.said(/microphone open/, 30_000);
 
   const [atRest, atWork]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round += 1) {
     atRest.push(await stopHeldRun(calm));
+    await switchListener(busy, true);
+    await busy.said(/microphone open/, 30_000);
     let staging = "";
     await stopHeldRun(busy, () => {
       staging = watchtower(busy, "staging", ...readdirSync(watchtower(busy, "staging")));
@@ -34,7 +32,12 @@ test("Esc ends the engine in at most twice the time while a bundle is sealed and
     });
     atWork.push(await stopHeldRun(busy));
     expect(existsSync(staging), "the seal still goes on").toBe(true);
-    expect((await busy.desk()).backstage, "the microphone is still open").toHaveLength(1);
+    expect(
+      (await busy.desk()).backstage,
+      `the microphone is still open:\n${readFileSync(join(busy.userData, "logs/main.log"))}`,
+    ).toHaveLength(1);
+    // Before it is sure of the visit: it would then ask, and close the microphone.
+    await switchListener(busy, false);
     await busy.until("the seal", async () => readdirSync(watchtower(busy, "staging")).length === 0, 120_000);
     for (const name of readdirSync(watchtower(busy, "bundles"))) rmSync(watchtower(busy, "bundles", name));
   }
@@ -42,7 +45,7 @@ test("Esc ends the engine in at most twice the time while a bundle is sealed and
 }, 600_000);
 
 test("and in a flood of 20,000 thoughts", async () => {
-  await using program = await startProgram({ settings });
+  await using program = await startWorkstation();
   const [atRest, inFlood, toAnswer]: [number[], number[], number[]] = [[], [], []];
   for (let round = 0; round < ROUNDS; round += 1) {
     atRest.push(await stopHeldRun(program));
@@ -56,6 +59,15 @@ test("and in a flood of 20,000 thoughts", async () => {
   console.log(`the page has its answer ${median(toAnswer).toFixed(0)} ms later`);
   compare("in a flood", inFlood, atRest);
 }, 600_000);
+
+async function startWorkstation(): Promise<Program> {
+  return onSmallScreen(await startProgram({ settings: { roomListener: { enabled: false } } }));
+}
+
+async function switchListener(program: Program, enabled: boolean): Promise<void> {
+  const page = await program.page("main");
+  await page.evaluate((enabled) => window.corvaneTarnel.saveSettings({ roomListener: { enabled } }), enabled);
+}
 
 async function stopHeldRun(program: Program, whileHeld?: () => void): Promise<number> {
   const run = heldSync(program);

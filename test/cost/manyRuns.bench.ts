@@ -5,7 +5,7 @@ import { actUntil, everythingIsBack } from "../onScreen.ts";
 import { type Program, startProgram } from "../program.ts";
 import type { Census } from "./census.ts";
 import { handleCount, MIB } from "./figures.ts";
-import { ESC, engineIs, heldSync, ON_SCREEN, runTask } from "./runs.ts";
+import { ESC, engineIs, heldSync, ON_SCREEN, onSmallScreen, runTask } from "./runs.ts";
 
 const RUNS = 200;
 /** By then every kind of run has been loaded and compiled. */
@@ -47,9 +47,7 @@ const MIX: ((program: Program) => Promise<boolean>)[] = [
 
 test(`over ${RUNS} mixed runs its memory, handles and timers stay flat`, async () => {
   const shell = [join(import.meta.dirname, "../../dev/electron/dist/electron"), "--import", "./test/cost/census.ts"];
-  await using program = await startProgram({ installed: true, shell });
-  // Most of a run's time goes into the stand-in's pictures of the screen.
-  await program.order({ displays: [{ bounds: { x: 0, y: 0, width: 800, height: 600 } }] });
+  await using program = await onSmallScreen(await startProgram({ installed: true, shell }));
   const counts = [];
   for (let runs = MIX.length; runs <= RUNS; runs += MIX.length) {
     for (const run of MIX) {

@@ -6,6 +6,12 @@ import type { Program } from "../program.ts";
 export const ON_SCREEN = "open-dental-cua" as const;
 export const ESC = { kind: "key", keycode: 1 } as const;
 
+/** Most of a run's time goes into the stand-in's painting of the screen. */
+export async function onSmallScreen(program: Program): Promise<Program> {
+  await program.order({ displays: [{ bounds: { x: 0, y: 0, width: 800, height: 600 } }] });
+  return program;
+}
+
 export function engineIs(program: Program, wishes: EngineWishes = {}): void {
   program.output = "";
   wish(program.webApp.engineHome, { paceMs: 1, ...wishes });

@@ -9,6 +9,7 @@ import { isWatchLine } from "../output/watchLines.ts";
 const STDERR_KEPT = 65_536;
 /** Far beyond any result; an engine that floods its output must not take the program down. */
 const STDOUT_KEPT = 64 * 1024 * 1024;
+const CHARS_PER_TURN = 4096;
 
 interface Listeners {
   /** Every piece of standard error as it came. */
@@ -38,7 +39,8 @@ export class Hearing {
 
   listenTo(child: ChildProcess): void {
     child.stdout?.setEncoding("utf8").on("data", (text: string) => this.#stdout.add(text));
-    child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+    child.stderr?.setEncoding("utf8").on("data", (arrived: string) => {
+      const text = shareOfThisTurn(child, arrived);
       this.#listeners.onStderr(text);
       this.#lines.push(text);
     });
@@ -78,4 +80,16 @@ export class Hearing {
     this.agentActionCount += 1;
     this.lastAgentActionAt = Date.now();
   }
+}
+
+/**
+ * Node hands a flood over in one go, and a person's Esc would wait behind it. So while the engine lives, all but the
+ * first lines are put back for the event loop's next turn.
+ */
+function shareOfThisTurn({ stderr, exitCode, signalCode }: ChildProcess, text: string): string {
+  if (!stderr || text.length < CHARS_PER_TURN || exitCode !== null || signalCode !== null) return text;
+  const cut = text.indexOf("\n", CHARS_PER_TURN) + 1 || text.length;
+  stderr.pause().unshift(text.slice(cut), "utf8");
+  setImmediate(() => stderr.resume());
+  return text.slice(0, cut);
 }
