@@ -5,6 +5,10 @@ import { makeWindowsExecutable } from "./windowsExecutable.ts";
 
 export const FIRST_ENGINE_VERSION = "0.3.93";
 
+/** Reading its TypeScript anew, and certificates that it has no use for, would be most of a short command's time. */
+const COMPILE_CACHE = fileURLToPath(new URL("../../../node_modules/.cache/node", import.meta.url));
+const QUICK_START = `export NODE_COMPILE_CACHE='${COMPILE_CACHE}'; unset NODE_EXTRA_CA_CERTS`;
+
 /** What the practice's engine has learned of Open Dental before anybody teaches it. */
 const FIRST_SKILLS = {
   read_record: { task_name: "Read a chart", trust: "live-verified", risk_class: "read" },
@@ -28,7 +32,7 @@ export function makeInterpreter(folder: string): void {
   const main = fileURLToPath(new URL("./main.ts", import.meta.url));
   mkdirSync(folder, { recursive: true });
   if (process.platform === "win32") makeWindowsExecutable(python, main);
-  else writeFileSync(python, `#!/bin/sh\nexec '${process.execPath}' '${main}' "$@"\n`, { mode: 0o755 });
+  else writeFileSync(python, `#!/bin/sh\n${QUICK_START}\nexec '${process.execPath}' '${main}' "$@"\n`, { mode: 0o755 });
 }
 
 /** Lets the engine look patients up and read records in the described practice softwares. Tracker's need no skill. */
