@@ -11,8 +11,8 @@ export default defineConfig({
   test: {
     include: ["src/**/*.test.ts", "dev/**/*.test.ts", "test/**/*.test.ts"],
     execArgv: ["--import", import.meta.resolve("./dev/electron/register.ts")],
-    globalSetup: ["test/temporaryFiles.ts", "dev/practice/database/sharedServer.ts", "test/sharedBuild.ts"],
-    setupFiles: ["test/quietLog.ts", "test/noOutsideWorld.ts"],
+    globalSetup: ["test/setup/temporaryFiles.ts", "dev/practice/database/sharedServer.ts", "test/setup/sharedBuild.ts"],
+    setupFiles: ["test/setup/quietLog.ts", "test/setup/noOutsideWorld.ts"],
     // Tests of the whole program wait more than they work.
     maxWorkers: availableParallelism() + 1,
     testTimeout: 8 * PATIENCE_MS,

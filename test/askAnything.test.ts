@@ -5,12 +5,10 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { DatabaseLogin } from "../dev/practice/database/server.ts";
 import { testPractice } from "../dev/practice/database/testPractice.ts";
 import { dayFromToday } from "../dev/practice/day.ts";
-import { changesInPms } from "../dev/practice/engine/changes.ts";
+import { changesInPms } from "../dev/practice/engine/pms/changes.ts";
 import { letGo, wish } from "../dev/practice/engine/wishes.ts";
 import type { Reply } from "../dev/practice/webApp/routes/model/reply.ts";
 import { type Database, openDatabase } from "../src/main/adapters/openDental/connection/database.ts";
-import { everythingIsBack } from "./onScreen.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
 import {
   approvalOnOverlay,
@@ -20,6 +18,8 @@ import {
   startOfCrownSeating,
   typeQuestion,
 } from "./steps/assistant.ts";
+import { everythingIsBack } from "./support/onScreen.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 let login: DatabaseLogin;
 let practice: Database;

@@ -1,10 +1,10 @@
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { wish } from "../dev/practice/engine/wishes.ts";
-import { everythingIsBack } from "./onScreen.ts";
-import { sitDown } from "./personAtDesk.ts";
 import { crash, openArea, type Program, refusal, startProgram } from "./program.ts";
 import { tellCall } from "./steps/visit.ts";
+import { everythingIsBack } from "./support/onScreen.ts";
+import { sitDown } from "./support/personAtDesk.ts";
 
 const BESIDE_OUR_WINDOWS = { x: 4, y: 500 };
 

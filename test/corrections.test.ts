@@ -1,18 +1,18 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { changesInPms } from "../dev/practice/engine/changes.ts";
-import { readSkill } from "../dev/practice/engine/skills.ts";
+import { readSkill } from "../dev/practice/engine/library/skills.ts";
+import { changesInPms } from "../dev/practice/engine/pms/changes.ts";
 import { type EngineWishes, wish } from "../dev/practice/engine/wishes.ts";
 import type { PageTaskId } from "../dev/practice/webApp/page/areas/tasks/taskList.ts";
 import { noteCheckArmed, readEntry } from "../src/main/preferences/ledgers/adjustments.ts";
 import { readApplied } from "../src/main/preferences/ledgers/applied.ts";
 import { listPrefs } from "../src/main/preferences/store.ts";
 import { getReceiptStore } from "../src/main/tasks/receipts/ReceiptStore.ts";
-import { everythingIsBack, watchFor } from "./onScreen.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
 import { askForTask, shows } from "./steps/tasks.ts";
+import { everythingIsBack, watchFor } from "./support/onScreen.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 let program: Program;
 let webApp: Page;

@@ -3,16 +3,16 @@ import { existsSync, globSync, mkdirSync, readFileSync, rmdirSync, statSync, wri
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { tellRecorder } from "../dev/practice/engine/recording.ts";
-import { readSkill } from "../dev/practice/engine/skills.ts";
+import { readSkill } from "../dev/practice/engine/library/skills.ts";
+import { tellRecorder } from "../dev/practice/engine/traces/recording.ts";
 import { type EngineWishes, letGo, wish, wishForNextRun } from "../dev/practice/engine/wishes.ts";
 import { playIntoMicrophone } from "../dev/practice/sound/microphone.ts";
 import { inRoom, speech } from "../dev/practice/sound/sounds.ts";
 import { SENTENCES } from "../dev/practice/webApp/routes/SpeechService.ts";
 import type { DemoStartRequest, DemoStateEvent } from "../src/shared/channels/learning.ts";
-import { watchFor } from "./onScreen.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { crash, openArea, type Program, startProgram } from "./program.ts";
+import { watchFor } from "./support/onScreen.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 const LETTERS: DemoStartRequest = { adapterId: "open-dental-cua", task: { kind: "custom", displayName: "Letters" } };
 const SYNC: DemoStartRequest = {

@@ -3,13 +3,13 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { SoftwareName } from "../dev/practice/desktop/software.ts";
-import { putOverride, readOverrides } from "../dev/practice/engine/clinicConfig.ts";
+import { putOverride, readOverrides } from "../dev/practice/engine/library/clinicConfig.ts";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
 import { proposal } from "../dev/practice/webApp/routes/model/doctorPlays.ts";
 import { call, type Reply } from "../dev/practice/webApp/routes/model/reply.ts";
-import { actUntil, everythingIsBack } from "./onScreen.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
+import { actUntil, everythingIsBack } from "./support/onScreen.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 let program: Program;
 let page: Page;

@@ -6,9 +6,9 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { SoftwareName } from "../dev/practice/desktop/software.ts";
 import { learnCatalogue } from "../dev/practice/engine/home.ts";
 import { wish } from "../dev/practice/engine/wishes.ts";
-import { everythingIsBack } from "./onScreen.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
+import { everythingIsBack } from "./support/onScreen.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 vi.setConfig({ testTimeout: 90_000 });
 

@@ -4,8 +4,8 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
 import { namesIn } from "../src/main/watchtower/bundles/bundleFiles.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 type Evidence = { name: string; bytes: Buffer }[];
 

@@ -1,14 +1,14 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
-import { putOverride, readOverrides } from "../dev/practice/engine/clinicConfig.ts";
 import { FIRST_ENGINE_VERSION } from "../dev/practice/engine/home.ts";
+import { putOverride, readOverrides } from "../dev/practice/engine/library/clinicConfig.ts";
 import { wish } from "../dev/practice/engine/wishes.ts";
 import { syncFleetState } from "../src/main/fleet/syncState.ts";
 import { noteSaved } from "../src/main/preferences/ledgers/adjustments.ts";
 import { listPrefs } from "../src/main/preferences/store.ts";
-import { everythingIsBack } from "./onScreen.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
+import { everythingIsBack } from "./support/onScreen.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 let program: Program;
 let page: Page;

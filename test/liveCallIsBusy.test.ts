@@ -4,7 +4,7 @@ import { busyElsewhere } from "../src/main/engine/ports.ts";
 import { updateLiveCallOverlay } from "../src/main/overlay/side/liveCall.ts";
 import { screenBusy } from "../src/main/shell/busy.ts";
 import { connectRooms } from "../src/main/wiring.ts";
-import { useOwnWindows } from "./ownWindows.ts";
+import { useOwnWindows } from "./support/ownWindows.ts";
 
 useOwnWindows();
 

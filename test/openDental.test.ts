@@ -5,7 +5,7 @@ import type { DatabaseLogin } from "../dev/practice/database/server.ts";
 import { testPractice } from "../dev/practice/database/testPractice.ts";
 import { dayFromToday, PATIENTS, VISITS } from "../dev/practice/day.ts";
 import { type Database, openDatabase } from "../src/main/adapters/openDental/connection/database.ts";
-import type { NotePayload, OdontogramPayload } from "../src/shared/writes.ts";
+import type { NotePayload, OdontogramPayload } from "../src/shared/records/writes.ts";
 import { type Program, refusal, startProgram } from "./program.ts";
 
 let login: DatabaseLogin;

@@ -3,8 +3,8 @@ import { isDeepStrictEqual } from "node:util";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { type EngineWishes, wish } from "../dev/practice/engine/wishes.ts";
-import { sitDown } from "./personAtDesk.ts";
 import { crash, type Program, startProgram } from "./program.ts";
+import { sitDown } from "./support/personAtDesk.ts";
 
 const hasOverlay = async (program: Program) => (await program.desk()).windows.some(({ name }) => name === "overlay");
 

@@ -18,8 +18,8 @@ import { type PracticeWebApp, startWebApp } from "../dev/practice/webApp/server.
 import { type BuildSettings, buildSettings } from "../src/main/base/buildSettings.ts";
 import type { Settings } from "../src/shared/settings.ts";
 import { PATIENCE_MS } from "./patience.ts";
-import { commandsOf, endAll } from "./processes.ts";
-import { programIsBuilt } from "./sharedBuild.ts";
+import { programIsBuilt } from "./setup/sharedBuild.ts";
+import { commandsOf, endAll } from "./support/processes.ts";
 
 const root = join(import.meta.dirname, "..");
 

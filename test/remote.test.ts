@@ -3,16 +3,16 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { changesInPms } from "../dev/practice/engine/changes.ts";
 import { learnCatalogue } from "../dev/practice/engine/home.ts";
+import { changesInPms } from "../dev/practice/engine/pms/changes.ts";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
 import { startWebApp } from "../dev/practice/webApp/server.ts";
 import { tarnelMachineLabel } from "../src/main/watchtower/incidents/incident.ts";
-import { installs, startAt } from "./installedProgram.ts";
-import { actUntil, everythingIsBack } from "./onScreen.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, refusal, startProgram } from "./program.ts";
 import { Operator } from "./steps/Operator.ts";
+import { installs, startAt } from "./support/installedProgram.ts";
+import { actUntil, everythingIsBack } from "./support/onScreen.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 vi.setConfig({ testTimeout: 90_000 });
 

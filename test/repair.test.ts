@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { installs, startAt, stateFile } from "./installedProgram.ts";
-import { keepScreenPicture } from "./pictures.ts";
+import { installs, startAt, stateFile } from "./support/installedProgram.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 // The probes and the notice take their real time.
 vi.setConfig({ testTimeout: 400_000 });

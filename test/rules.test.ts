@@ -11,8 +11,8 @@ import { armTrialCompose } from "../src/main/preferences/trials.ts";
 import { ingestCuaReceipt } from "../src/main/tasks/receipts/ingest.ts";
 import { getReceiptStore } from "../src/main/tasks/receipts/ReceiptStore.ts";
 import { enqueueFleetEvent, peekFleetEvents } from "../src/main/watchtower/fleetQueue.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 const clinicId = "maple-street";
 const scope = { pmsId: "opendental", taskId: "read_record" };

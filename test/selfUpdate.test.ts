@@ -2,9 +2,9 @@ import { globSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ProgramRelease } from "../dev/practice/updates/ProgramReleases.ts";
-import { HOUR, installs, offer, startAt, stateFile } from "./installedProgram.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { crash, openArea, type Program } from "./program.ts";
+import { HOUR, installs, offer, startAt, stateFile } from "./support/installedProgram.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 // Notices and ticks take their real time.
 vi.setConfig({ testTimeout: 300_000 });

@@ -1,10 +1,10 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { readSkill } from "../dev/practice/engine/skills.ts";
+import { readSkill } from "../dev/practice/engine/library/skills.ts";
 import { wish } from "../dev/practice/engine/wishes.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 const recorders = (program: Program) => program.leftRunning().filter((command) => command.includes("shadow record"));
 

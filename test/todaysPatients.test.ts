@@ -3,9 +3,9 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { dayFromToday } from "../dev/practice/day.ts";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
-import { actUntil, everythingIsBack } from "./onScreen.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { crash, type Program, startProgram } from "./program.ts";
+import { actUntil, everythingIsBack } from "./support/onScreen.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 let program: Program;
 let webApp: Page;

@@ -5,8 +5,8 @@ import type { Page, Route } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { letGo, wish } from "../dev/practice/engine/wishes.ts";
 import type { EngineRelease } from "../dev/practice/updates/EngineReleases.ts";
-import { keepScreenPicture } from "./pictures.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
+import { keepScreenPicture } from "./support/pictures.ts";
 
 // Each starts the program several times.
 vi.setConfig({ testTimeout: 240_000 });

@@ -4,11 +4,11 @@ import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { type Browser, startBrowser } from "./chromium/browser.ts";
 import type { Like } from "./like.ts";
-import { microphoneSwitches } from "./microphone.ts";
-import { openWindows } from "./openWindows.ts";
+import { watchRequests } from "./network/requests.ts";
 import { preventable } from "./preventable.ts";
-import { watchRequests } from "./requests.ts";
 import { takeInstanceLock } from "./singleInstance.ts";
+import { openWindows } from "./window/openWindows.ts";
+import { microphoneSwitches } from "./workstation/microphone.ts";
 
 type PathName = Parameters<Electron.App["getPath"]>[0];
 

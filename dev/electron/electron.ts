@@ -8,21 +8,21 @@
 // - On a real display, transparent windows stay minimized.
 
 import { app } from "./App.ts";
-import { BrowserWindow } from "./BrowserWindow.ts";
 import type { Browser } from "./chromium/browser.ts";
-import { clipboard } from "./clipboard.ts";
-import { desktopCapturer } from "./desktopCapturer.ts";
-import { dialog } from "./dialog.ts";
 import { ipcMain } from "./ipcMain.ts";
-import { Menu } from "./Menu.ts";
-import { Notification } from "./Notification.ts";
-import { nativeImage } from "./nativeImage.ts";
-import { net } from "./net.ts";
-import { watchPopups, watchTitles } from "./popups.ts";
-import { powerMonitor } from "./powerMonitor.ts";
-import { session } from "./Session.ts";
-import { screen } from "./screen.ts";
-import { shell } from "./shell.ts";
+import { net } from "./network/net.ts";
+import { session } from "./network/Session.ts";
+import { BrowserWindow } from "./window/BrowserWindow.ts";
+import { watchPopups, watchTitles } from "./window/popups.ts";
+import { clipboard } from "./workstation/clipboard.ts";
+import { desktopCapturer } from "./workstation/desktopCapturer.ts";
+import { dialog } from "./workstation/dialog.ts";
+import { Menu } from "./workstation/Menu.ts";
+import { Notification } from "./workstation/Notification.ts";
+import { nativeImage } from "./workstation/nativeImage.ts";
+import { powerMonitor } from "./workstation/powerMonitor.ts";
+import { screen } from "./workstation/screen.ts";
+import { shell } from "./workstation/shell.ts";
 
 const { protocol } = session.defaultSession;
 const crashReporter: Pick<Electron.CrashReporter, "start"> = { start() {} };

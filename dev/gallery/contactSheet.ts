@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Browser } from "playwright-core";
-import type { GlassMode, OverlayChrome } from "../../src/shared/overlayState.ts";
+import type { GlassMode, OverlayChrome } from "../../src/shared/chrome/overlayState.ts";
 import { grounds } from "./grounds.ts";
 import { openOverlay, startBrowser } from "./openOverlay.ts";
 import { POINTER_GEOMETRY, photographPointer, pointerScenes } from "./pointer.ts";

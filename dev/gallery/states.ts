@@ -1,4 +1,4 @@
-import type { OverlayState, OverlayStep } from "../../src/shared/overlayState.ts";
+import type { OverlayState, OverlayStep } from "../../src/shared/chrome/overlayState.ts";
 import { initialProgressHud, progressHudView, reduceProgressHud } from "../../src/shared/progressHud/progressHud.ts";
 
 /** What the program really sends, one of each kind and what is hard to lay out; the times count from now. */

@@ -1,6 +1,6 @@
 import { beforeEach } from "vitest";
 import { buildSettings } from "../../src/main/base/buildSettings.ts";
-import { builtWith } from "../../test/builtWith.ts";
+import { builtWith } from "../../test/support/builtWith.ts";
 import { makeOperatorKeyPair } from "./keyPair.ts";
 import { openBundle } from "./openBundle.ts";
 

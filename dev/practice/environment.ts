@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { BuildSettings } from "../../src/main/base/buildSettings.ts";
-import { PRACTICE_HOME_VARIABLE } from "./engine/audit.ts";
+import { PRACTICE_HOME_VARIABLE } from "./engine/traces/audit.ts";
 import type { PracticeWebApp } from "./webApp/server.ts";
 
 /** What a developer's own environment may hold that leads to the real world. */

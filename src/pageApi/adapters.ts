@@ -1,5 +1,5 @@
 import type { SentOn } from "../shared/channels/index.ts";
-import type { AdapterId, NotePayload, OdontogramPayload } from "../shared/writes.ts";
+import type { AdapterId, NotePayload, OdontogramPayload } from "../shared/records/writes.ts";
 import { ask, hear } from "./wire.ts";
 
 type Without<T, K extends PropertyKey> = Omit<T, K>;

@@ -1,5 +1,5 @@
 import type { SentOn } from "../shared/channels/index.ts";
-import type { Rect } from "../shared/chromeGeometry.ts";
+import type { Rect } from "../shared/chrome/chromeGeometry.ts";
 import { ask, hear, tell } from "./wire.ts";
 
 type SilenceWarning = SentOn<"tarnel:silenceWarning:show">;

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { actUntil, everythingIsBack } from "../onScreen.ts";
 import { type Program, startProgram } from "../program.ts";
+import { actUntil, everythingIsBack } from "../support/onScreen.ts";
 import type { Census } from "./census.ts";
 import { handleCount, MIB } from "./figures.ts";
 import { ESC, engineIs, heldSync, ON_SCREEN, onSmallScreen, runTask } from "./runs.ts";

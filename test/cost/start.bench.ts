@@ -6,7 +6,7 @@ import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import * as electron from "electron";
 import { expect, test } from "vitest";
-import { programIsBuilt } from "../sharedBuild.ts";
+import { programIsBuilt } from "../setup/sharedBuild.ts";
 import { median } from "./figures.ts";
 
 const root = join(import.meta.dirname, "../..");

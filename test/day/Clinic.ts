@@ -1,16 +1,13 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { testPractice } from "../../dev/practice/database/testPractice.ts";
-import { changesInPms } from "../../dev/practice/engine/changes.ts";
+import { changesInPms } from "../../dev/practice/engine/pms/changes.ts";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
 import { playIntoMicrophone } from "../../dev/practice/sound/microphone.ts";
 import { SOUNDS } from "../../dev/practice/sound/sounds.ts";
 import { type Database, openDatabase } from "../../src/main/adapters/openDental/connection/database.ts";
 import type { WatchtowerIncident } from "../../src/shared/channels/watchtower.ts";
-import { installs, offer, startAt } from "../installedProgram.ts";
-import { everythingIsBack, press, pressLast } from "../onScreen.ts";
 import { PATIENCE_MS } from "../patience.ts";
-import { keepScreenPicture } from "../pictures.ts";
 import { openArea, type Program } from "../program.ts";
 import {
   approvalOnOverlay,
@@ -22,6 +19,9 @@ import {
 import { Operator } from "../steps/Operator.ts";
 import { askForTask, shows } from "../steps/tasks.ts";
 import { listenToVisit, startVisitWhenOffered, tellCall } from "../steps/visit.ts";
+import { installs, offer, startAt } from "../support/installedProgram.ts";
+import { everythingIsBack, press, pressLast } from "../support/onScreen.ts";
+import { keepScreenPicture } from "../support/pictures.ts";
 import { expectNoPatientNamed, leftovers, untilNone } from "./traces.ts";
 
 /** One workstation through one day, scene by scene. The program in it is replaced by a kill and by an update. */

@@ -2,8 +2,8 @@
 import type { Locator, Page } from "playwright-core";
 import type { Reply } from "../../dev/practice/webApp/routes/model/reply.ts";
 import type { Database } from "../../src/main/adapters/openDental/connection/database.ts";
-import { press } from "../onScreen.ts";
 import type { Program } from "../program.ts";
+import { press } from "../support/onScreen.ts";
 
 /** Amélie Tremblay's, in two weeks. */
 const CROWN_SEATING = 215;

@@ -1,6 +1,6 @@
-import { BrowserWindow } from "../BrowserWindow.ts";
-import { screen } from "../screen.ts";
-import { TITLE_BAR } from "../windowState.ts";
+import { BrowserWindow } from "../window/BrowserWindow.ts";
+import { TITLE_BAR } from "../window/windowState.ts";
+import { screen } from "../workstation/screen.ts";
 
 const CROSS_WIDTH = 40;
 

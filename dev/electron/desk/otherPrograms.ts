@@ -1,6 +1,6 @@
 // What stands on the screen beside the program's own windows. The practice's desktop knows, where it was loaded.
 import { setTimeout as pause } from "node:timers/promises";
-import { screen } from "../screen.ts";
+import { screen } from "../workstation/screen.ts";
 
 /** A window as it looks, and where it lies in physical screen pixels. */
 export interface Face {

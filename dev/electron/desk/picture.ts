@@ -1,6 +1,6 @@
-import { BrowserWindow } from "../BrowserWindow.ts";
-import { screen } from "../screen.ts";
-import { TITLE_BAR, type WindowState } from "../windowState.ts";
+import { BrowserWindow } from "../window/BrowserWindow.ts";
+import { TITLE_BAR, type WindowState } from "../window/windowState.ts";
+import { screen } from "../workstation/screen.ts";
 import { type Layer, layOver, svgLayer } from "./canvas.ts";
 import { otherPrograms } from "./otherPrograms.ts";
 

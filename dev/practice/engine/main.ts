@@ -4,8 +4,8 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { type Call, readFlags } from "./call.ts";
 import { type CommandResult, Engine } from "./Engine.ts";
-import { keepEvidence } from "./evidence.ts";
 import { importPackage, sayVersion } from "./package.ts";
+import { keepEvidence } from "./traces/evidence.ts";
 import { troubleAtStart } from "./trouble.ts";
 import { readWishes, takeWishesForNextRun } from "./wishes.ts";
 

@@ -3,8 +3,8 @@ import { appendFileSync } from "node:fs";
 import { PATIENTS, type PracticePatient } from "../day.ts";
 import type { Call } from "./call.ts";
 import type { CommandResult, Engine } from "./Engine.ts";
-import { followRules } from "./rules.ts";
-import { readSkill } from "./skills.ts";
+import { followRules } from "./library/rules.ts";
+import { readSkill } from "./library/skills.ts";
 
 export interface TaskStep {
   title: string;

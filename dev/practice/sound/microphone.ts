@@ -1,6 +1,6 @@
 // The practice's microphone plays a file, in a loop. Chromium reads it anew each time that a page opens the microphone.
 import { join } from "node:path";
-import { writeWhole } from "../../../src/main/base/wholeFile.ts";
+import { writeWhole } from "../../../src/main/base/files/wholeFile.ts";
 import { SAMPLE_RATE } from "./sounds.ts";
 
 /** In the home of the program under trial. While there is no such file, the microphone is silent. */

@@ -1,8 +1,8 @@
-import type { AdapterDescriptor, ConnectionTestResult, PMSAdapter } from "../../shared/adapter.ts";
-import type { Patient, PatientSummary } from "../../shared/patients.ts";
-import type { Note } from "../../shared/record.ts";
-import type { Appointment } from "../../shared/schedule.ts";
-import type { PushNoteResult } from "../../shared/writes.ts";
+import type { AdapterDescriptor, ConnectionTestResult, PMSAdapter } from "../../shared/records/adapter.ts";
+import type { Patient, PatientSummary } from "../../shared/records/patients.ts";
+import type { Note } from "../../shared/records/record.ts";
+import type { Appointment } from "../../shared/records/schedule.ts";
+import type { PushNoteResult } from "../../shared/records/writes.ts";
 import { NotImplementedError } from "./NotImplementedError.ts";
 
 /** For practice software that nothing else reaches: a person pastes, and nothing is read or written. */

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { breakingWire } from "../../../dev/practice/database/breakingWire.ts";
 import type { DatabaseLogin } from "../../../dev/practice/database/server.ts";
 import { addRow, testPractice } from "../../../dev/practice/database/testPractice.ts";
-import type { BookingRequest } from "../../shared/writes.ts";
+import type { BookingRequest } from "../../shared/records/writes.ts";
 import { bookAppointment, clockTime } from "./bookAppointment.ts";
 import { ClipboardAdapter } from "./ClipboardAdapter.ts";
 import { deleteCredentials, setCredentials } from "./credentials.ts";

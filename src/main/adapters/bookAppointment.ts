@@ -1,5 +1,5 @@
-import type { BookingResult } from "../../shared/schedule.ts";
-import type { BookingRequest } from "../../shared/writes.ts";
+import type { BookingResult } from "../../shared/records/schedule.ts";
+import type { BookingRequest } from "../../shared/records/writes.ts";
 import { localDay } from "../base/localDay.ts";
 import { log, messageOf } from "../base/log.ts";
 import { MaybeBookedError } from "./openDental/booking/appointments.ts";

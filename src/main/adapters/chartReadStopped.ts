@@ -1,4 +1,4 @@
-import type { PopularTaskResult } from "../../shared/popularTasks.ts";
+import type { PopularTaskResult } from "../../shared/runs/popularTasks.ts";
 
 /** What a read of one patient rejects with when it was stopped. Callers tell a stop from a failure by its name. */
 export function chartReadStopped({ cancelReason }: PopularTaskResult): Error {

@@ -1,5 +1,5 @@
-import type { Credentials } from "../../shared/adapter.ts";
 import { parseJson } from "../../shared/json.ts";
+import type { Credentials } from "../../shared/records/adapter.ts";
 import { desktop } from "../platform/desktop.ts";
 
 /** Logins to practice software live in the operating system's credential store and nowhere else. */

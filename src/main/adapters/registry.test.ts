@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
-import type { PMSAdapter } from "../../shared/adapter.ts";
+import type { PMSAdapter } from "../../shared/records/adapter.ts";
 import { ClipboardAdapter } from "./ClipboardAdapter.ts";
 import { AdapterRegistry, adapterRegistry } from "./registry.ts";
 

@@ -1,5 +1,5 @@
-import type { AdapterDescriptor, PMSAdapter } from "../../shared/adapter.ts";
 import { IPC } from "../../shared/channels/index.ts";
+import type { AdapterDescriptor, PMSAdapter } from "../../shared/records/adapter.ts";
 import { broadcast } from "../webApp/broadcast.ts";
 import { ClipboardAdapter } from "./ClipboardAdapter.ts";
 import { UNIVERSAL_PMS_DESCRIPTORS } from "./catalogue/descriptors.ts";

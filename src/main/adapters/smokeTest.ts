@@ -1,7 +1,7 @@
 /** The shortest proof that an adapter reaches its practice software: a search for a few patients. */
 
-import type { PMSAdapter } from "../../shared/adapter.ts";
 import type { SmokeTestResult } from "../../shared/channels/assistants.ts";
+import type { PMSAdapter } from "../../shared/records/adapter.ts";
 import { messageOf } from "../base/log.ts";
 import { adapterRegistry } from "./registry.ts";
 import { ScreenAdapter } from "./screen/ScreenAdapter.ts";

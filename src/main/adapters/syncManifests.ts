@@ -1,5 +1,5 @@
-import type { PMSAdapter } from "../../shared/adapter.ts";
-import type { SyncFacet, SyncManifest, SyncRung } from "../../shared/syncManifest.ts";
+import type { PMSAdapter } from "../../shared/records/adapter.ts";
+import type { SyncFacet, SyncManifest, SyncRung } from "../../shared/records/syncManifest.ts";
 
 const inDatabase = (scope: SyncRung["scope"]): SyncRung[] => [
   { lane: "direct-db", scope, identityTier: "pms-id", screenTime: false },

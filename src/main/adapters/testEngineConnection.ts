@@ -1,4 +1,4 @@
-import type { ConnectionTestResult } from "../../shared/adapter.ts";
+import type { ConnectionTestResult } from "../../shared/records/adapter.ts";
 import { messageOf } from "../base/log.ts";
 import { resolveCUAPython } from "../engine/process/runtime.ts";
 

@@ -1,7 +1,7 @@
 import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
-import { freshHome } from "../../../test/freshHome.ts";
-import { userDataFolder, userDataPath } from "../base/folders.ts";
+import { freshHome } from "../../../test/support/freshHome.ts";
+import { userDataFolder, userDataPath } from "../base/files/folders.ts";
 import { buildJournalEntry, type JournalInput, readRecentEntries, writeAdvisorJournalEntry } from "./journal.ts";
 
 const inHome = freshHome();

@@ -1,8 +1,8 @@
 // One line for each question to the clinician's assistant. The Doctor reads it when somebody says that an answer was wrong.
 import { parseJsonObject, textOr } from "../../shared/json.ts";
 import { cut, oneLine } from "../../shared/text.ts";
-import { userDataPath } from "../base/folders.ts";
-import { appendLine, readLines, writeLines } from "../base/lineFile.ts";
+import { userDataPath } from "../base/files/folders.ts";
+import { appendLine, readLines, writeLines } from "../base/files/lineFile.ts";
 import { log, messageOf } from "../base/log.ts";
 import { oneAtATime } from "../base/oneAtATime.ts";
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import { userDataPath } from "./folders.ts";
-import { jsonFile } from "./jsonFile.ts";
+import { userDataPath } from "./files/folders.ts";
+import { jsonFile } from "./files/jsonFile.ts";
 import { log, messageOf } from "./log.ts";
 
 const file = jsonFile(() => userDataPath("install-id.json"), {

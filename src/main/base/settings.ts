@@ -1,6 +1,6 @@
 import { type Settings, SettingsSchema } from "../../shared/settings.ts";
-import { userDataPath } from "./folders.ts";
-import { jsonFile } from "./jsonFile.ts";
+import { userDataPath } from "./files/folders.ts";
+import { jsonFile } from "./files/jsonFile.ts";
 
 const file = jsonFile<Settings>(() => userDataPath("settings.json"), { schema: SettingsSchema, fallback: () => ({}) });
 

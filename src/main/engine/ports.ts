@@ -1,4 +1,4 @@
-import type { CorrectionContext } from "../../shared/failure.ts";
+import type { CorrectionContext } from "../../shared/runs/failure.ts";
 import { port } from "../base/port.ts";
 
 /** A run that is about to drive the screen. */

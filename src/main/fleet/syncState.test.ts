@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { freshHome } from "../../../test/freshHome.ts";
+import { freshHome } from "../../../test/support/freshHome.ts";
 import { saveSettings } from "../base/settings.ts";
 import { EPOCH_ISO, syncFleetState } from "./syncState.ts";
 

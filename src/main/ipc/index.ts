@@ -1,18 +1,18 @@
-import { handleAdapterRequests } from "./adapters.ts";
-import { handleAskAnythingRequests } from "./askAnything.ts";
-import { handleAutomationRequests } from "./automation.ts";
-import { handleCardRequests } from "./cards.ts";
-import { handleDirectDbRequests } from "./directDb.ts";
-import { handleDoctorRequests } from "./doctor.ts";
-import { handleFleetRequests } from "./fleet.ts";
-import { handleLearningRequests } from "./learning.ts";
-import { handlePreferenceRequests } from "./preferences.ts";
+import { handleAdapterRequests } from "./clinic/adapters.ts";
+import { handleAskAnythingRequests } from "./clinic/askAnything.ts";
+import { handleAutomationRequests } from "./clinic/automation.ts";
+import { handleCardRequests } from "./clinic/cards.ts";
+import { handleDirectDbRequests } from "./clinic/directDb.ts";
+import { handleLearningRequests } from "./clinic/learning.ts";
+import { handlePreferenceRequests } from "./clinic/preferences.ts";
+import { handleReceiptRequests } from "./clinic/receipts.ts";
+import { handleRoomRequests } from "./clinic/room.ts";
+import { handleTaskRequests } from "./clinic/tasks.ts";
 import { handleProgramRequests } from "./program.ts";
-import { handleReceiptRequests } from "./receipts.ts";
-import { handleRoomRequests } from "./room.ts";
-import { handleTaskRequests } from "./tasks.ts";
-import { handleUpdateRequests } from "./updates.ts";
-import { handleWatchtowerRequests } from "./watchtower.ts";
+import { handleDoctorRequests } from "./upkeep/doctor.ts";
+import { handleFleetRequests } from "./upkeep/fleet.ts";
+import { handleUpdateRequests } from "./upkeep/updates.ts";
+import { handleWatchtowerRequests } from "./upkeep/watchtower.ts";
 
 /** Gives every request of the channel table its handler. Called once, before the first page. */
 export function registerIpcHandlers(): void {

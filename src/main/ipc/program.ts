@@ -16,10 +16,10 @@ import { alignLoginItem } from "../shell/loginItem.ts";
 import { loadWebApp, navState } from "../shell/mainWindow.ts";
 import { openSettingsWindow } from "../shell/settingsWindow.ts";
 import { takeTokenAnswer } from "../webApp/appJwt.ts";
-import { setPageBusy } from "../webApp/busyClaims.ts";
+import { setPageBusy } from "../webApp/claims/busyClaims.ts";
+import { syncRecordingThrottle, trackRecordingSender } from "../webApp/claims/pageClaims.ts";
+import { setRendererRecording } from "../webApp/claims/recordingClaims.ts";
 import { appTarget } from "../webApp/origin.ts";
-import { syncRecordingThrottle, trackRecordingSender } from "../webApp/pageClaims.ts";
-import { setRendererRecording } from "../webApp/recordingClaims.ts";
 import { getMainAppWindow, liveWindows } from "../webApp/windows.ts";
 import { handle } from "./handle.ts";
 

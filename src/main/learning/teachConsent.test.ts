@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import { whileUnreadable, whileUnwritable } from "../../../test/fileTrouble.ts";
-import { freshHome } from "../../../test/freshHome.ts";
+import { whileUnreadable, whileUnwritable } from "../../../test/support/fileTrouble.ts";
+import { freshHome } from "../../../test/support/freshHome.ts";
 import { saveSettings } from "../base/settings.ts";
 import { TOS_CONSENT_VERSION } from "../watchtower/consentGates.ts";
 import { syncTeachConsentWithSettings } from "./teachConsent.ts";

@@ -3,9 +3,9 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
 import type { Settings } from "../../shared/settings.ts";
+import { writeWhole } from "../base/files/wholeFile.ts";
 import { log, messageOf } from "../base/log.ts";
 import { getSettings, settingsAreReadable } from "../base/settings.ts";
-import { writeWhole } from "../base/wholeFile.ts";
 import { resolveCuaDataHome } from "../engine/home/dataHome.ts";
 import { TOS_CONSENT_VERSION, teachEnabled } from "../watchtower/consentGates.ts";
 

@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron";
-import type { OverlayChrome, OverlayState } from "../../shared/overlayState.ts";
+import type { OverlayChrome, OverlayState } from "../../shared/chrome/overlayState.ts";
 import { log } from "../base/log.ts";
 import { windowOf } from "../webApp/windows.ts";
 

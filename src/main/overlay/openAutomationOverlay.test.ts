@@ -1,7 +1,7 @@
 import type { BrowserWindow, Rectangle } from "electron";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { PracticeDesktop } from "../../../dev/practice/desktop/PracticeDesktop.ts";
-import type { OverlayState, PaintedOverlayState } from "../../shared/overlayState.ts";
+import type { OverlayState, PaintedOverlayState } from "../../shared/chrome/overlayState.ts";
 import { useDesktop } from "../platform/desktop.ts";
 import { emptyDesktop } from "../platform/emptyDesktop.ts";
 import {

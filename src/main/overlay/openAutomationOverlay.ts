@@ -1,4 +1,4 @@
-import type { OverlayChrome, OverlayStep } from "../../shared/overlayState.ts";
+import type { OverlayChrome, OverlayStep } from "../../shared/chrome/overlayState.ts";
 import { getSettings } from "../base/settings.ts";
 import { nextOverlayGeneration, overlay } from "./current.ts";
 import { resetBackdrops } from "./glass/backdrops.ts";

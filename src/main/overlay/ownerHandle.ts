@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
-import type { OverlayState } from "../../shared/overlayState.ts";
+import type { OverlayState } from "../../shared/chrome/overlayState.ts";
 import { sendWhenLoaded } from "../webApp/broadcast.ts";
 import { mergeBursts } from "./bursts.ts";
 import { currentOverlayGeneration } from "./current.ts";

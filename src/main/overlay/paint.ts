@@ -1,7 +1,7 @@
 import type { BrowserWindow } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
+import type { OverlayState, QuestionState } from "../../shared/chrome/overlayState.ts";
 import { clamp } from "../../shared/clamp.ts";
-import type { OverlayState, QuestionState } from "../../shared/overlayState.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlay, overlayIsAgentChrome } from "./current.ts";
 import { syncBackdrop } from "./glass/backdrops.ts";

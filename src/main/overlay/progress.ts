@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
-import type { OverlayState } from "../../shared/overlayState.ts";
+import type { OverlayState } from "../../shared/chrome/overlayState.ts";
 import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud/progressHud.ts";
 import { currentOverlayGeneration, liveOverlayWindow, overlayIsAgentChrome } from "./current.ts";
 import { showOnPage } from "./page.ts";

@@ -3,7 +3,7 @@
 import { join } from "node:path";
 import type { AgentPreference } from "../../shared/channels/preferences.ts";
 import { isJsonObject, textOr } from "../../shared/json.ts";
-import { jsonFile } from "../base/jsonFile.ts";
+import { jsonFile } from "../base/files/jsonFile.ts";
 import { log, messageOf } from "../base/log.ts";
 import { resolveCuaDataHome } from "../engine/home/dataHome.ts";
 import { parseRule } from "./rule.ts";

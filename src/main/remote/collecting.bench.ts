@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { serialize } from "node:v8";
 import { expect, test, vi } from "vitest";
 import { testOperator } from "../../../dev/operator/testOperator.ts";
-import { freshHome } from "../../../test/freshHome.ts";
+import { freshHome } from "../../../test/support/freshHome.ts";
 import { JOURNAL_INDEX_MAX_BYTES, watchtowerRoot } from "../watchtower/journal/journalIndex.ts";
 import { handleWatchtowerCommand } from "./command.ts";
 

@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { buildSettings } from "../base/buildSettings.ts";
-import { userDataPath } from "../base/folders.ts";
+import { userDataPath } from "../base/files/folders.ts";
+import { jsonFile } from "../base/files/jsonFile.ts";
 import { installId } from "../base/installId.ts";
-import { jsonFile } from "../base/jsonFile.ts";
 import { openOwnPage, PAGE_GROUND } from "../webApp/programWindow.ts";
 import { windowOf } from "../webApp/windows.ts";
 

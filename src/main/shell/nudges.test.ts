@@ -2,7 +2,7 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { setRendererRecording } from "../webApp/recordingClaims.ts";
+import { setRendererRecording } from "../webApp/claims/recordingClaims.ts";
 import { nudgeDailySync, nudgeIdleRefresh } from "./nudges.ts";
 
 const world = vi.hoisted(() => ({ idleState: "active", loading: false, heard: [] as string[], wokeAt: 0 }));
@@ -14,7 +14,7 @@ vi.mock("electron", () => ({
     getSystemIdleTime: () => (world.idleState === "active" ? 599 : 600),
   },
 }));
-vi.mock("../platform/sleep.ts", () => ({ systemResumedAtMs: () => world.wokeAt }));
+vi.mock("../platform/idleness/sleep.ts", () => ({ systemResumedAtMs: () => world.wokeAt }));
 vi.mock("./busy.ts", () => ({ screenBusy: () => false }));
 vi.mock("../webApp/windows.ts", () => ({
   getMainAppWindow: () => ({

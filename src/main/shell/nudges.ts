@@ -2,11 +2,11 @@ import { IPC } from "../../shared/channels/index.ts";
 import { localDay } from "../base/localDay.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { every } from "../base/timing.ts";
-import { isWorkstationIdle } from "../platform/idle.ts";
-import { systemResumedAtMs } from "../platform/sleep.ts";
+import { isWorkstationIdle } from "../platform/idleness/idle.ts";
+import { systemResumedAtMs } from "../platform/idleness/sleep.ts";
 import { sendTo } from "../webApp/broadcast.ts";
+import { isRendererBusy } from "../webApp/claims/pageClaims.ts";
 import { isWebAppUrl } from "../webApp/origin.ts";
-import { isRendererBusy } from "../webApp/pageClaims.ts";
 import { getMainAppWindow } from "../webApp/windows.ts";
 import { screenBusy } from "./busy.ts";
 

@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { app, shell } from "electron";
 import { z } from "zod";
-import { userDataPath } from "../base/folders.ts";
-import { jsonFile } from "../base/jsonFile.ts";
+import { userDataPath } from "../base/files/folders.ts";
+import { jsonFile } from "../base/files/jsonFile.ts";
 import { log, messageOf } from "../base/log.ts";
 import { nativeWindowAvailable } from "../platform/desktop.ts";
 import { existingShortcutKeys, SHORTCUT_KEYS, type ShortcutKey, shortcutPath } from "../platform/shortcutFiles.ts";

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, it } from "vitest";
-import { freshHome } from "../../../test/freshHome.ts";
-import { userDataPath } from "../base/folders.ts";
+import { freshHome } from "../../../test/support/freshHome.ts";
+import { userDataPath } from "../base/files/folders.ts";
 import { ackFleetEvents, enqueueFleetEvent, type FleetEventDraft, peekFleetEvents } from "./fleetQueue.ts";
 
 const inHome = freshHome();

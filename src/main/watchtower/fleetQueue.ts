@@ -4,9 +4,9 @@ import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { FleetEvent } from "../../shared/channels/preferences.ts";
 import { parseJsonObject } from "../../shared/json.ts";
-import { SKILL_TRUST_LEVELS } from "../../shared/lane.ts";
-import { userDataPath } from "../base/folders.ts";
-import { appendLine, readLines, writeLines } from "../base/lineFile.ts";
+import { SKILL_TRUST_LEVELS } from "../../shared/runs/lane.ts";
+import { userDataPath } from "../base/files/folders.ts";
+import { appendLine, readLines, writeLines } from "../base/files/lineFile.ts";
 import { log, messageOf } from "../base/log.ts";
 import { oneAtATime } from "../base/oneAtATime.ts";
 

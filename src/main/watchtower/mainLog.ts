@@ -1,7 +1,7 @@
 import { closeSync, mkdirSync, openSync, renameSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { userDataPath } from "../base/folders.ts";
-import { readInPieces } from "../base/lineFile.ts";
+import { userDataPath } from "../base/files/folders.ts";
+import { readInPieces } from "../base/files/lineFile.ts";
 import { redactQuoted } from "./redactQuoted.ts";
 
 /** The tags whose lines the main log keeps. What the engine says is not among them. */

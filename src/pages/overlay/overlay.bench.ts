@@ -2,7 +2,7 @@ import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { grounds } from "../../../dev/gallery/grounds.ts";
 import { type OverlayPage, openOverlay, startBrowser } from "../../../dev/gallery/openOverlay.ts";
-import type { OverlayStep, PaintedOverlayState } from "../../shared/overlayState.ts";
+import type { OverlayStep, PaintedOverlayState } from "../../shared/chrome/overlayState.ts";
 import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud/progressHud.ts";
 
 let browser: Browser;

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { lowestContrast } from "../../../dev/gallery/contrast.ts";
 import { type OverlayPage, openOverlay, startBrowser } from "../../../dev/gallery/openOverlay.ts";
 import { progressFor, recordedStates } from "../../../dev/gallery/states.ts";
-import type { OverlayChrome, OverlayState } from "../../shared/overlayState.ts";
+import type { OverlayChrome, OverlayState } from "../../shared/chrome/overlayState.ts";
 
 let browser: Browser;
 beforeAll(async () => {

@@ -2,7 +2,7 @@ import { isOver, startDrag } from "../shared/cardPointer.ts";
 import { root } from "../shared/dom.ts";
 import { byId } from "../shared/page.ts";
 import { tarnel, tell } from "../shared/tarnel.ts";
-import { card } from "./card/panes.ts";
+import { card } from "./card/panes/panes.ts";
 import { isOverIslandButton } from "./chrome/island.ts";
 
 const islandButton = byId("island-cancel");

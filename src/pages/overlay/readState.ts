@@ -1,5 +1,5 @@
+import type { PaintedOverlayState } from "../../shared/chrome/overlayState.ts";
 import { isJsonObject } from "../../shared/json.ts";
-import type { PaintedOverlayState } from "../../shared/overlayState.ts";
 
 type FieldOf<S> = S extends unknown ? keyof S : never;
 

@@ -1,7 +1,7 @@
 import { z } from "zod";
-import type { AdapterDescriptor, ConnectionTestResult } from "../adapter.ts";
-import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../patients.ts";
-import type { DentalChartRead, IdentityEnrichResult, Note, RecordRead } from "../record.ts";
+import type { AdapterDescriptor, ConnectionTestResult } from "../records/adapter.ts";
+import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../records/patients.ts";
+import type { DentalChartRead, IdentityEnrichResult, Note, RecordRead } from "../records/record.ts";
 import type {
   Appointment,
   AvailabilityResult,
@@ -9,8 +9,8 @@ import type {
   ImportAnnouncement,
   ScheduleRoster,
   UpdateAppointmentResult,
-} from "../schedule.ts";
-import type { SyncManifest } from "../syncManifest.ts";
+} from "../records/schedule.ts";
+import type { SyncManifest } from "../records/syncManifest.ts";
 import {
   adapterIdSchema,
   bookingRequestSchema,
@@ -20,7 +20,7 @@ import {
   odontogramPayloadSchema,
   type PushNoteResult,
   patientIdSchema,
-} from "../writes.ts";
+} from "../records/writes.ts";
 import { event, request, webApp, webAppAndSettings } from "./channel.ts";
 
 const adapterId = adapterIdSchema;

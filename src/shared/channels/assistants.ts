@@ -1,6 +1,6 @@
 import { z } from "zod";
-import type { PopularTaskResult } from "../popularTasks.ts";
-import { adapterIdSchema } from "../writes.ts";
+import { adapterIdSchema } from "../records/writes.ts";
+import type { PopularTaskResult } from "../runs/popularTasks.ts";
 import { event, request, webApp } from "./channel.ts";
 
 type Ok = { ok: true };

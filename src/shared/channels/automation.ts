@@ -1,7 +1,7 @@
 import { z } from "zod";
-import type { Rect, WorkAreaInsets } from "../chromeGeometry.ts";
+import type { Rect, WorkAreaInsets } from "../chrome/chromeGeometry.ts";
+import type { GlassMode, PaintedOverlayState } from "../chrome/overlayState.ts";
 import { MIC_ISSUES } from "../micIssue.ts";
-import type { GlassMode, PaintedOverlayState } from "../overlayState.ts";
 import type { ProgressHudView } from "../progressHud/progressHud.ts";
 import { anyPage, event, everyPageOfOurs, notice, only, politely, request, webApp } from "./channel.ts";
 

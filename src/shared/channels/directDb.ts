@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { adapterIdSchema } from "../writes.ts";
+import { adapterIdSchema } from "../records/writes.ts";
 import { request, webAppAndSettings } from "./channel.ts";
 
 export interface DirectDbStatus {

@@ -1,6 +1,6 @@
 import { z } from "zod";
-import { FAILURE_CODES } from "../failure.ts";
-import { adapterIdSchema } from "../writes.ts";
+import { adapterIdSchema } from "../records/writes.ts";
+import { FAILURE_CODES } from "../runs/failure.ts";
 import { event, id, request, upTo, webApp } from "./channel.ts";
 
 const demoTask = z.discriminatedUnion("kind", [

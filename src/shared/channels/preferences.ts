@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { SKILL_PROVENANCES, SKILL_TRUST_LEVELS } from "../lane.ts";
+import type { SKILL_PROVENANCES, SKILL_TRUST_LEVELS } from "../runs/lane.ts";
 import { id, request, upTo, webApp } from "./channel.ts";
 
 const noFields = z.object({}).optional();

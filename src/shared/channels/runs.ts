@@ -1,9 +1,9 @@
 import { z } from "zod";
-import type { CuaFailure } from "../failure.ts";
-import type { CuaLane } from "../lane.ts";
-import { POPULAR_TASK_IDS, type PopularTaskDelta, type PopularTaskResult } from "../popularTasks.ts";
-import type { RecordRead } from "../record.ts";
-import { adapterIdSchema, daySchema, patientIdSchema } from "../writes.ts";
+import type { RecordRead } from "../records/record.ts";
+import { adapterIdSchema, daySchema, patientIdSchema } from "../records/writes.ts";
+import type { CuaFailure } from "../runs/failure.ts";
+import type { CuaLane } from "../runs/lane.ts";
+import { POPULAR_TASK_IDS, type PopularTaskDelta, type PopularTaskResult } from "../runs/popularTasks.ts";
 import { event, request, webApp } from "./channel.ts";
 
 const adapterId = adapterIdSchema;

@@ -1,6 +1,6 @@
 import { z } from "zod";
-import { CUA_TICKET_ERROR_CODES, cuaFailureSchema } from "../failure.ts";
-import { cuaLaneSchema } from "../lane.ts";
+import { CUA_TICKET_ERROR_CODES, cuaFailureSchema } from "../runs/failure.ts";
+import { cuaLaneSchema } from "../runs/lane.ts";
 import { event, everyPageOfOurs, request, webApp } from "./channel.ts";
 
 export const WATCHTOWER_COMMAND_VERBS = [

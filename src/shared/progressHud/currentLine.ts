@@ -1,5 +1,5 @@
 // What the progress line says of the step under way.
-import type { OverlayStep } from "../overlayState.ts";
+import type { OverlayStep } from "../chrome/overlayState.ts";
 import { capitalised } from "../text.ts";
 import { mayYetRestate, restatesTitle } from "./restating.ts";
 import {

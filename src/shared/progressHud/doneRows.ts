@@ -1,6 +1,6 @@
 // The finished steps, as the rows above the progress line.
-import type { OverlayStep } from "../overlayState.ts";
-import { STEP_OUTCOMES, type StepOutcome, stepOutcomeForChat } from "../stepOutcome.ts";
+import type { OverlayStep } from "../chrome/overlayState.ts";
+import { STEP_OUTCOMES, type StepOutcome, stepOutcomeForChat } from "../runs/stepOutcome.ts";
 import { capitalised } from "../text.ts";
 import { restatesTitle } from "./restating.ts";
 import {

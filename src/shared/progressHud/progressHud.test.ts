@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { OverlayStep } from "../overlayState.ts";
+import type { OverlayStep } from "../chrome/overlayState.ts";
 import { initialProgressHud, type ProgressHudModel, progressHudView, reduceProgressHud } from "./progressHud.ts";
 
 const step = (fields: Partial<OverlayStep> = {}): OverlayStep => ({

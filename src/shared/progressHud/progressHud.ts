@@ -1,5 +1,5 @@
+import type { OverlayState, OverlayStep } from "../chrome/overlayState.ts";
 import { fnv1a } from "../fnv1a.ts";
-import type { OverlayState, OverlayStep } from "../overlayState.ts";
 import { deriveCurrent } from "./currentLine.ts";
 import { doneRows, type ProgressDoneRow } from "./doneRows.ts";
 import { PROGRESS_COPY, plainLine } from "./words.ts";

@@ -1,5 +1,5 @@
 // The progress line's own words, and a step's made fit to stand in it.
-import type { OverlayStep } from "../overlayState.ts";
+import type { OverlayStep } from "../chrome/overlayState.ts";
 import { shownText } from "../text.ts";
 
 export const PROGRESS_COPY = {

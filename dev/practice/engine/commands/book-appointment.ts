@@ -1,7 +1,7 @@
 import { dayFromToday, VISITS } from "../../day.ts";
 import type { Call } from "../call.ts";
-import { changesInPms, keepChange } from "../changes.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { changesInPms, keepChange } from "../pms/changes.ts";
 
 export const call: Call = {
   needs: ["pms", "pms-version", "patient-id", "patient-name", "time", "procedure"],

@@ -1,9 +1,9 @@
 import { createInterface } from "node:readline";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Call } from "../call.ts";
-import { type Photograph, photograph } from "../desk.ts";
 import type { Engine } from "../Engine.ts";
-import { plainJpeg } from "../plainJpeg.ts";
+import { type Photograph, photograph } from "../pms/desk.ts";
+import { plainJpeg } from "../pms/plainJpeg.ts";
 
 export const call: Call = { isCamera: true };
 

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { Call } from "../call.ts";
-import { keepChange } from "../changes.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { keepChange } from "../pms/changes.ts";
 
 interface PlanItem {
   id?: string;

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
-import { keepChange } from "../changes.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { keepChange } from "../pms/changes.ts";
 import { runPatientTask, taskCall } from "../popularTask.ts";
 
 export const call = taskCall({ takes: ["patient", "plan-file"], switches: ["allow-write"] });

@@ -1,6 +1,6 @@
 import type { Call } from "../call.ts";
-import { putOverride, readOverrides } from "../clinicConfig.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { putOverride, readOverrides } from "../library/clinicConfig.ts";
 
 export const call: Call = { words: 1, takes: ["pms", "patch-json"] };
 

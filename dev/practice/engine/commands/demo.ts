@@ -3,8 +3,8 @@ import { json } from "node:stream/consumers";
 import type { Call } from "../call.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
 import { putSkill } from "../home.ts";
-import { inHome, nextBeat, print, readJson, requireConsent, runVerb, writeJson } from "../recording.ts";
-import { readSkill } from "../skills.ts";
+import { readSkill } from "../library/skills.ts";
+import { inHome, nextBeat, print, readJson, requireConsent, runVerb, writeJson } from "../traces/recording.ts";
 
 export const call: Call = {
   words: 1,

@@ -1,7 +1,7 @@
 import { dayFromToday } from "../../day.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { calendarRow, visitsBetween } from "../pms/scheduleRows.ts";
 import { runTask, taskCall } from "../popularTask.ts";
-import { calendarRow, visitsBetween } from "../scheduleRows.ts";
 
 export const call = taskCall({ takes: ["from-date", "to-date"] });
 

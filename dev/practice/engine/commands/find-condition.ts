@@ -1,7 +1,7 @@
 import { VISITS } from "../../day.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { calendarRow } from "../pms/scheduleRows.ts";
 import { runTask, taskCall } from "../popularTask.ts";
-import { calendarRow } from "../scheduleRows.ts";
 
 export const call = taskCall({ takes: ["condition"] });
 

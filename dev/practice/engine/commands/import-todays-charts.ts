@@ -1,9 +1,9 @@
 import { appendFileSync, statSync, writeFileSync } from "node:fs";
 import { dayFromToday, OPERATORIES, PATIENTS, PROVIDERS, type PracticePatient, VISITS } from "../../day.ts";
 import type { Call } from "../call.ts";
-import { perceptionMode } from "../clinicConfig.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
-import { followRules } from "../rules.ts";
+import { perceptionMode } from "../library/clinicConfig.ts";
+import { followRules } from "../library/rules.ts";
 import type { EngineWishes } from "../wishes.ts";
 
 type Day = NonNullable<EngineWishes["day"]>;

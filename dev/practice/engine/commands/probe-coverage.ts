@@ -1,6 +1,6 @@
 import type { Call } from "../call.ts";
-import { perceptionMode } from "../clinicConfig.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { perceptionMode } from "../library/clinicConfig.ts";
 
 export const call: Call = { needs: ["pms"] };
 

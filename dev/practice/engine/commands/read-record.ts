@@ -1,7 +1,7 @@
 import { PATIENTS } from "../../day.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { DENTAL_ROWS, MISREAD_DENTAL_ROWS, paneOf, paneRows, proseRows } from "../pms/recordRows.ts";
 import { runPatientTask, taskCall } from "../popularTask.ts";
-import { DENTAL_ROWS, MISREAD_DENTAL_ROWS, paneOf, paneRows, proseRows } from "../recordRows.ts";
 
 export const call = taskCall({
   takes: [

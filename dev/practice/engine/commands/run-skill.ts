@@ -1,5 +1,5 @@
-import { keepChange } from "../changes.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { keepChange } from "../pms/changes.ts";
 import { runTask, taskCall } from "../popularTask.ts";
 
 export const call = taskCall({ takes: ["skill"], switches: ["allow-write"] });

@@ -2,7 +2,7 @@ import { globSync, rmSync } from "node:fs";
 import type { Call } from "../call.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
 import { putSkill } from "../home.ts";
-import { inHome, nextBeat, print, readJson, requireConsent, runVerb, writeJson } from "../recording.ts";
+import { inHome, nextBeat, print, readJson, requireConsent, runVerb, writeJson } from "../traces/recording.ts";
 
 export const call: Call = { words: 3, takes: ["clinic-id", "granted-by", "retention-days"], switches: ["purge"] };
 

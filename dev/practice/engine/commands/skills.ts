@@ -5,8 +5,8 @@ import { parseJsonObject } from "../../../../src/shared/json.ts";
 import type { Call } from "../call.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
 import { putSkill } from "../home.ts";
-import { isSignedByOneOf, signableSha256 } from "../signing.ts";
-import { readSkill } from "../skills.ts";
+import { isSignedByOneOf, signableSha256 } from "../library/signing.ts";
+import { readSkill } from "../library/skills.ts";
 
 export const call: Call = {
   words: 3,

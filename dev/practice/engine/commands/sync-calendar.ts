@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { dayFromToday } from "../../day.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { calendarRow, visitsBetween } from "../pms/scheduleRows.ts";
 import { runTask, showsPatientNumbers, taskCall } from "../popularTask.ts";
-import { calendarRow, visitsBetween } from "../scheduleRows.ts";
 
 export const call = taskCall({ takes: ["date", "scope", "identity-only-time", "known-links", "budget-s"] });
 

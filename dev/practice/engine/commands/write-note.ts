@@ -1,7 +1,7 @@
-import { keepChange } from "../changes.ts";
 import type { CommandResult, Engine } from "../Engine.ts";
+import { rulesFollowed } from "../library/rules.ts";
+import { keepChange } from "../pms/changes.ts";
 import { runPatientTask, taskCall } from "../popularTask.ts";
-import { rulesFollowed } from "../rules.ts";
 
 export const call = taskCall({ takes: ["patient", "note", "visit-date", "visit-time"], switches: ["allow-write"] });
 

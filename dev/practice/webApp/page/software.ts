@@ -1,6 +1,6 @@
 // The choice of practice software in the page's head, which holds for every area.
 import { byId } from "../../../../src/pages/shared/page.ts";
-import type { AdapterId } from "../../../../src/shared/writes.ts";
+import type { AdapterId } from "../../../../src/shared/records/writes.ts";
 import type { DatabaseLogin } from "../../database/server.ts";
 import { askPractice, note, tarnel } from "./parts.ts";
 

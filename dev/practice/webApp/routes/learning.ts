@@ -1,4 +1,4 @@
-import { type Recorder, type RecorderOrder, tellRecorder } from "../../engine/recording.ts";
+import { type Recorder, type RecorderOrder, tellRecorder } from "../../engine/traces/recording.ts";
 import type { Practice, ServerArea } from "./route.ts";
 
 /** Lets the page make a recorder go wrong. */

@@ -1,4 +1,4 @@
-import type { PatientIdentity } from "../../../shared/record.ts";
+import type { PatientIdentity } from "../../../shared/records/record.ts";
 import { oneLine } from "../../../shared/text.ts";
 
 /** Whom a record read is about, as far as that is known before it begins. */

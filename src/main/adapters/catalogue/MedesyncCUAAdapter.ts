@@ -1,6 +1,6 @@
-import type { AdapterDescriptor } from "../../../shared/adapter.ts";
-import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/popularTasks.ts";
-import type { RecordRead } from "../../../shared/record.ts";
+import type { AdapterDescriptor } from "../../../shared/records/adapter.ts";
+import type { RecordRead } from "../../../shared/records/record.ts";
+import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { buildProseRecordRead } from "../../engine/rows/record/proseRows.ts";
 import { chartReadStopped } from "../chartReadStopped.ts";
 import { logUnverifiedDay } from "../screen/popularTask.ts";

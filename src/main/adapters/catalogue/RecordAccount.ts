@@ -1,4 +1,4 @@
-import type { PopularTaskTrace } from "../../../shared/popularTasks.ts";
+import type { PopularTaskTrace } from "../../../shared/runs/popularTasks.ts";
 import { log } from "../../base/log.ts";
 import type { PaneIdentityTrace } from "../../engine/rows/record/paneIdentity.ts";
 import type { RecordRowSummary } from "../../engine/rows/record/recordRows.ts";

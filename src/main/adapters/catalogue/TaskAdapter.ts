@@ -1,9 +1,9 @@
-import type { AdapterDescriptor, ConnectionTestResult, PMSAdapter } from "../../../shared/adapter.ts";
-import type { Patient, PatientSummary } from "../../../shared/patients.ts";
-import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/popularTasks.ts";
-import type { IdentityEnrichResult } from "../../../shared/record.ts";
-import type { Appointment, ImportAnnouncement } from "../../../shared/schedule.ts";
-import type { PushNoteResult } from "../../../shared/writes.ts";
+import type { AdapterDescriptor, ConnectionTestResult, PMSAdapter } from "../../../shared/records/adapter.ts";
+import type { Patient, PatientSummary } from "../../../shared/records/patients.ts";
+import type { IdentityEnrichResult } from "../../../shared/records/record.ts";
+import type { Appointment, ImportAnnouncement } from "../../../shared/records/schedule.ts";
+import type { PushNoteResult } from "../../../shared/records/writes.ts";
+import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { despite } from "../../base/despite.ts";
 import { localDay } from "../../base/localDay.ts";
 import { resolveCUAPython } from "../../engine/process/runtime.ts";

@@ -1,8 +1,8 @@
-import type { AdapterDescriptor, RecordReadOptions } from "../../../shared/adapter.ts";
 import { IPC } from "../../../shared/channels/index.ts";
-import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/popularTasks.ts";
-import type { RecordRead } from "../../../shared/record.ts";
-import type { SyncFacet, SyncManifest } from "../../../shared/syncManifest.ts";
+import type { AdapterDescriptor, RecordReadOptions } from "../../../shared/records/adapter.ts";
+import type { RecordRead } from "../../../shared/records/record.ts";
+import type { SyncFacet, SyncManifest } from "../../../shared/records/syncManifest.ts";
+import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { buildManifest } from "./facets.ts";

@@ -7,8 +7,8 @@ import { learnCatalogue, putSkill } from "../../../../dev/practice/engine/home.t
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, letGo, wish } from "../../../../dev/practice/engine/wishes.ts";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
-import { painted } from "../../../../test/windowlessOverlay.ts";
-import type { PopularTaskId, PopularTaskOptions } from "../../../shared/popularTasks.ts";
+import { painted } from "../../../../test/support/windowlessOverlay.ts";
+import type { PopularTaskId, PopularTaskOptions } from "../../../shared/runs/popularTasks.ts";
 import { log } from "../../base/log.ts";
 import { MouseTurn } from "../../engine/gates/MouseTurn.ts";
 import { isPopularTaskInFlight } from "../../engine/gates/oneRun.ts";
@@ -35,7 +35,7 @@ vi.mock("electron", () => ({
   },
 }));
 vi.mock("../../base/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
-vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/windowlessOverlay.ts"));
+vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/support/windowlessOverlay.ts"));
 vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../../webApp/broadcast.ts");
 vi.mock("../../tasks/popular/runPopularTask.ts", { spy: true });

@@ -1,7 +1,8 @@
 // The catalogue: every practice software that is served by description alone. A further one is a further row.
-import type { PopularTaskId } from "../../../shared/popularTasks.ts";
-import type { SyncFacet, SyncManifest, SyncRung } from "../../../shared/syncManifest.ts";
-import type { AdapterId } from "../../../shared/writes.ts";
+
+import type { SyncFacet, SyncManifest, SyncRung } from "../../../shared/records/syncManifest.ts";
+import type { AdapterId } from "../../../shared/records/writes.ts";
+import type { PopularTaskId } from "../../../shared/runs/popularTasks.ts";
 import { WEB_PMS_HOSTS } from "../webHosts.ts";
 
 export interface UniversalPmsDescriptor {

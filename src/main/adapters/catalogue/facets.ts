@@ -1,5 +1,5 @@
 // What a described practice software can do on this workstation, by the skills that the engine has learned for it.
-import type { SyncFacet, SyncManifest, SyncRung } from "../../../shared/syncManifest.ts";
+import type { SyncFacet, SyncManifest, SyncRung } from "../../../shared/records/syncManifest.ts";
 import {
   defaultSkillLibraryRoot,
   probeCapabilitySkillDetail,

@@ -1,5 +1,5 @@
 // Whether a task may run in a described practice software. Record traces and remote commands know these sentences.
-import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/popularTasks.ts";
+import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { reportCuaRunFailure } from "../../watchtower/notices/reportRunFailure.ts";
 import { mintRunId } from "../../watchtower/runIds.ts";
 import { TASK_FACETS, type UniversalPmsDescriptor } from "./descriptors.ts";

@@ -1,7 +1,7 @@
 // One patient's record from a described practice software: whether it may be read, what it holds, and whose it is.
-import type { AppointmentBlock, RecordReadOptions } from "../../../shared/adapter.ts";
-import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/popularTasks.ts";
-import type { PatientIdentity, RecordRead } from "../../../shared/record.ts";
+import type { AppointmentBlock, RecordReadOptions } from "../../../shared/records/adapter.ts";
+import type { PatientIdentity, RecordRead } from "../../../shared/records/record.ts";
+import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { messageOf } from "../../base/log.ts";
 import { paneIdentityFromRow } from "../../engine/rows/record/paneIdentity.ts";
 import { buildProseRecordRead } from "../../engine/rows/record/proseRows.ts";

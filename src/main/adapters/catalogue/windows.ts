@@ -1,5 +1,5 @@
 // Where a described practice software is on the desktop, and which of its windows a task begins in.
-import type { SyncFacet } from "../../../shared/syncManifest.ts";
+import type { SyncFacet } from "../../../shared/records/syncManifest.ts";
 import { log } from "../../base/log.ts";
 import { detectBrowserWindow } from "../../engine/handOff/browserTabs.ts";
 import { clearRunStartNote } from "../../engine/handOff/cede.ts";

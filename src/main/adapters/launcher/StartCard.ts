@@ -1,5 +1,5 @@
 // The card that keeps a person company through a cold start. Any run may take the overlay from it, and then keeps it.
-import type { OverlayStep } from "../../../shared/overlayState.ts";
+import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { openAutomationOverlay, parkFailurePane } from "../../overlay/openAutomationOverlay.ts";
 import { presses } from "../../overlay/waits/presses.ts";

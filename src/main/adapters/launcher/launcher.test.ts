@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
 import { APP_PATHS, installProgram } from "../../../../dev/practice/desktop/software.ts";
-import { press, sees, until, useOwnWindows } from "../../../../test/ownWindows.ts";
+import { press, sees, until, useOwnWindows } from "../../../../test/support/ownWindows.ts";
 import { cancelAutomationByUser } from "../../overlay/activity/cancelAutomation.ts";
 import { liveOverlayWindow, overlayOwnerKind } from "../../overlay/current.ts";
 import { openAutomationOverlay } from "../../overlay/openAutomationOverlay.ts";

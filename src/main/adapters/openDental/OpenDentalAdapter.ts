@@ -1,8 +1,18 @@
-import type { AdapterDescriptor, AppointmentRange, ConnectionTestResult, PMSAdapter } from "../../../shared/adapter.ts";
-import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../../../shared/patients.ts";
-import type { DentalChartRead, Note, RecordRead } from "../../../shared/record.ts";
-import type { Appointment, ScheduleRoster, UpdateAppointmentResult } from "../../../shared/schedule.ts";
-import type { NotePayload, OdontogramPayload, OdontogramPushResult, PushNoteResult } from "../../../shared/writes.ts";
+import type {
+  AdapterDescriptor,
+  AppointmentRange,
+  ConnectionTestResult,
+  PMSAdapter,
+} from "../../../shared/records/adapter.ts";
+import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../../../shared/records/patients.ts";
+import type { DentalChartRead, Note, RecordRead } from "../../../shared/records/record.ts";
+import type { Appointment, ScheduleRoster, UpdateAppointmentResult } from "../../../shared/records/schedule.ts";
+import type {
+  NotePayload,
+  OdontogramPayload,
+  OdontogramPushResult,
+  PushNoteResult,
+} from "../../../shared/records/writes.ts";
 import { OPEN_DENTAL_SYNC_MANIFEST } from "../syncManifests.ts";
 import {
   type AppointmentToBook,

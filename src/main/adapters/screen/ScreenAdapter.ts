@@ -3,12 +3,12 @@ import type {
   AvailabilityOptions,
   ConnectionTestResult,
   PMSAdapter,
-} from "../../../shared/adapter.ts";
-import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../../../shared/patients.ts";
-import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/popularTasks.ts";
-import type { DentalChartRead, RecordRead } from "../../../shared/record.ts";
-import type { Appointment, AvailabilityResult, BookingResult } from "../../../shared/schedule.ts";
-import type { PushNoteResult } from "../../../shared/writes.ts";
+} from "../../../shared/records/adapter.ts";
+import type { Patient, PatientSummary, PatientsSummary, TendwellRiskRows } from "../../../shared/records/patients.ts";
+import type { DentalChartRead, RecordRead } from "../../../shared/records/record.ts";
+import type { Appointment, AvailabilityResult, BookingResult } from "../../../shared/records/schedule.ts";
+import type { PushNoteResult } from "../../../shared/records/writes.ts";
+import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { despite } from "../../base/despite.ts";
 import { localDay } from "../../base/localDay.ts";
 import { log } from "../../base/log.ts";

@@ -1,5 +1,5 @@
-import type { Patient } from "../../../shared/patients.ts";
-import { chartsTempDir, discardFiles } from "../../base/folders.ts";
+import type { Patient } from "../../../shared/records/patients.ts";
+import { chartsTempDir, discardFiles } from "../../base/files/folders.ts";
 import { log } from "../../base/log.ts";
 import { measureCapture } from "../../engine/handOff/measureCapture.ts";
 import { probePMSAvailability } from "../../engine/handOff/presence.ts";

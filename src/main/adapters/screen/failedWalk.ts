@@ -1,8 +1,8 @@
 // What the person is shown of a walk through today's charts that failed, and what they can do about it.
 import { IPC } from "../../../shared/channels/index.ts";
-import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
+import type { ErrorState } from "../../../shared/chrome/overlayState.ts";
 import { textOr } from "../../../shared/json.ts";
-import type { ErrorState } from "../../../shared/overlayState.ts";
+import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import { within } from "../../base/timing.ts";
 import { describeScheduleRefusal } from "../../engine/rows/schedulePanes.ts";
 import type { ParsedSchedule } from "../../engine/rows/scheduleSidecar.ts";

@@ -1,4 +1,4 @@
-import { coreJobFor } from "../../../shared/coreJobs.ts";
+import { coreJobFor } from "../../../shared/runs/coreJobs.ts";
 import { OPEN_DENTAL_CUA_SYNC_MANIFEST } from "../syncManifests.ts";
 import {
   composeFriendlyError,

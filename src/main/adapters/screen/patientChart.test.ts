@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
-import type { Patient } from "../../../shared/patients.ts";
-import type { PopularTaskResult } from "../../../shared/popularTasks.ts";
+import type { Patient } from "../../../shared/records/patients.ts";
+import type { PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { readChartOnScreen, readRecordOnScreen } from "./patientChart.ts";
 
 const amelie = { externalId: "101", firstName: "Amélie", lastName: "Tremblay", sex: "female" } as Patient;

@@ -1,13 +1,13 @@
 // One patient's chart and record, by the task that reads a chart.
-import type { Patient } from "../../../shared/patients.ts";
-import type { PopularTaskResult } from "../../../shared/popularTasks.ts";
+import type { Patient } from "../../../shared/records/patients.ts";
 import {
   type DentalChartRead,
   type IdentityDemographics,
   type RecordRead,
   unreadChart,
   wrapDentalChartRead,
-} from "../../../shared/record.ts";
+} from "../../../shared/records/record.ts";
+import type { PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { normalizeCuaChartRows, openedPatNum } from "../../engine/rows/dentalChart/dentalChartRows.ts";
 import { chartReadStopped } from "../chartReadStopped.ts";
 

@@ -4,14 +4,14 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { dayFromToday } from "../../../../dev/practice/day.ts";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
-import { changesInPms } from "../../../../dev/practice/engine/changes.ts";
 import { putSkill } from "../../../../dev/practice/engine/home.ts";
+import { changesInPms } from "../../../../dev/practice/engine/pms/changes.ts";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, letGo, wish } from "../../../../dev/practice/engine/wishes.ts";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
-import { painted } from "../../../../test/windowlessOverlay.ts";
-import type { PopularTaskDelta, PopularTaskId, PopularTaskTrace } from "../../../shared/popularTasks.ts";
-import { chartsTempDir } from "../../base/folders.ts";
+import { painted } from "../../../../test/support/windowlessOverlay.ts";
+import type { PopularTaskDelta, PopularTaskId, PopularTaskTrace } from "../../../shared/runs/popularTasks.ts";
+import { chartsTempDir } from "../../base/files/folders.ts";
 import { log } from "../../base/log.ts";
 import { isPopularTaskInFlight } from "../../engine/gates/oneRun.ts";
 import { beginRepairCommit, endRepairCommit } from "../../engine/gates/repairCommit.ts";
@@ -43,7 +43,7 @@ vi.mock("electron", () => ({
 }));
 // The panes' seconds pass at once.
 vi.mock("../../base/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
-vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/windowlessOverlay.ts"));
+vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/support/windowlessOverlay.ts"));
 vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../launcher/launchOrFocusPMS.ts", () => ({ launchOrFocusPMS: vi.fn(async () => ({ status: "not-found" })) }));
 

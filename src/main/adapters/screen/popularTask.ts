@@ -1,4 +1,4 @@
-import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/popularTasks.ts";
+import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { localDay } from "../../base/localDay.ts";
 import { log } from "../../base/log.ts";
 import type { TaskParams } from "../../tasks/popular/commandLine/params.ts";

@@ -1,6 +1,7 @@
 // What a sync of today's schedule leaves in an adapter's memory, and what the next one is given of it.
-import type { PopularTaskResult } from "../../../shared/popularTasks.ts";
-import type { Appointment } from "../../../shared/schedule.ts";
+
+import type { Appointment } from "../../../shared/records/schedule.ts";
+import type { PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { log } from "../../base/log.ts";
 import { mapCalendarRowsToAppointments } from "../../engine/rows/calendarAppointments.ts";
 import { freshAppointments, ROSTER_TTL_MS, type RosterCache } from "../../engine/rows/rosterCache.ts";

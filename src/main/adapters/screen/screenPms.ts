@@ -1,5 +1,5 @@
-import type { AdapterDescriptor } from "../../../shared/adapter.ts";
-import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
+import type { AdapterDescriptor } from "../../../shared/records/adapter.ts";
+import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import type { StatusMap } from "../../engine/rows/chartRows.ts";
 import type { PaneText } from "../../engine/rows/schedulePanes.ts";
 import type { PmsWindow } from "../../tasks/screen/pmsScreen.ts";

@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Reply } from "../../../../dev/practice/webApp/routes/model/reply.ts";
 import { startWebApp } from "../../../../dev/practice/webApp/server.ts";
-import { builtWith } from "../../../../test/builtWith.ts";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { builtWith } from "../../../../test/support/builtWith.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import type { AskUserQuestion, StreamDelta } from "../../../shared/channels/assistants.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { localDay } from "../../base/localDay.ts";

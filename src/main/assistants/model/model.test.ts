@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { startWebApp } from "../../../../dev/practice/webApp/server.ts";
-import { builtWith } from "../../../../test/builtWith.ts";
+import { builtWith } from "../../../../test/support/builtWith.ts";
 import { callAnthropic, type ModelCall } from "./callAnthropic.ts";
 import type { ModelMessage } from "./messages.ts";
 import { collectStreamBlocks, createStreamState, reduceStreamEvent, type StreamEvent } from "./stream.ts";

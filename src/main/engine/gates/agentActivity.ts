@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { userDataPath } from "../../base/folders.ts";
+import { userDataPath } from "../../base/files/folders.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { every } from "../../base/timing.ts";
 

@@ -3,7 +3,7 @@
 import { readFileSync, type Stats, statSync } from "node:fs";
 import { join } from "node:path";
 import { parseJsonObject } from "../../../shared/json.ts";
-import { RISK_CLASSES, type RiskClass, SKILL_TRUST_LEVELS } from "../../../shared/lane.ts";
+import { RISK_CLASSES, type RiskClass, SKILL_TRUST_LEVELS } from "../../../shared/runs/lane.ts";
 import { shownText } from "../../../shared/text.ts";
 import { resolveSkillLibraryRoot } from "./dataHome.ts";
 

@@ -4,9 +4,9 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isJsonObject, parseJsonObject, textOr, withSortedKeys } from "../../../shared/json.ts";
 import { buildSettings } from "../../base/buildSettings.ts";
+import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { sha256 } from "../../base/sha256.ts";
-import { writeWhole } from "../../base/wholeFile.ts";
 import { resolveCuaDataHome } from "./dataHome.ts";
 
 const SIGNERS_SCHEMA = "trusted-signers/v1";

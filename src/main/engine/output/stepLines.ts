@@ -1,4 +1,4 @@
-import { type CuaLane, coerceLane } from "../../../shared/lane.ts";
+import { type CuaLane, coerceLane } from "../../../shared/runs/lane.ts";
 import { shownText } from "../../../shared/text.ts";
 import { taggedObject } from "./taggedLine.ts";
 

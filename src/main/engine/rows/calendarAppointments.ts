@@ -1,5 +1,5 @@
 // The rows of a schedule sync as the day's appointments.
-import type { Appointment } from "../../../shared/schedule.ts";
+import type { Appointment } from "../../../shared/records/schedule.ts";
 import { log } from "../../base/log.ts";
 import { appointmentLengthMinutes } from "./appointmentTimes.ts";
 import { calendarRowPmsId } from "./calendarRows.ts";

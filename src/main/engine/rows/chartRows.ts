@@ -1,6 +1,6 @@
 import { isJsonObject } from "../../../shared/json.ts";
-import type { Patient, PatientStatus } from "../../../shared/patients.ts";
-import { type InsuranceCapture, insuranceCaptureHasContent } from "../../../shared/record.ts";
+import type { Patient, PatientStatus } from "../../../shared/records/patients.ts";
+import { type InsuranceCapture, insuranceCaptureHasContent } from "../../../shared/records/record.ts";
 import { type EngineRow, fieldText, readEngineRows } from "./engineRow.ts";
 
 /** What a practice software's own status words and codes mean. */

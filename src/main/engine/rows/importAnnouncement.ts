@@ -1,5 +1,5 @@
 import { isJsonObject } from "../../../shared/json.ts";
-import type { ImportAnnouncement } from "../../../shared/schedule.ts";
+import type { ImportAnnouncement } from "../../../shared/records/schedule.ts";
 import { oneLine } from "../../../shared/text.ts";
 
 interface ScheduleImport {

@@ -1,5 +1,5 @@
 import { isJsonObject } from "../../../shared/json.ts";
-import type { PopularTaskId } from "../../../shared/popularTasks.ts";
+import type { PopularTaskId } from "../../../shared/runs/popularTasks.ts";
 
 /** The tasks whose rows are about insurance, claims and accounts. */
 export const LEDGER_TASK_IDS = [

@@ -1,6 +1,6 @@
 // The recall list as the screen shows it: names and dates, but no patient ids.
 import { fnv1a } from "../../../shared/fnv1a.ts";
-import type { TendwellRiskRow } from "../../../shared/patients.ts";
+import type { TendwellRiskRow } from "../../../shared/records/patients.ts";
 import { type EngineRow, fieldText, readEngineRows } from "./engineRow.ts";
 
 /** A file that can't be read holds no recalls. */

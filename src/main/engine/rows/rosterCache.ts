@@ -1,6 +1,6 @@
 import { clamp } from "../../../shared/clamp.ts";
-import type { Patient, PatientsSummary } from "../../../shared/patients.ts";
-import type { Appointment } from "../../../shared/schedule.ts";
+import type { Patient, PatientsSummary } from "../../../shared/records/patients.ts";
+import type { Appointment } from "../../../shared/records/schedule.ts";
 import { localDay } from "../../base/localDay.ts";
 import type { ParsedSchedule } from "./scheduleSidecar.ts";
 

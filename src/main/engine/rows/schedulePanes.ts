@@ -1,4 +1,4 @@
-import type { ScheduleReadRefusal } from "../../../shared/popularTasks.ts";
+import type { ScheduleReadRefusal } from "../../../shared/runs/popularTasks.ts";
 import { counted } from "../../../shared/text.ts";
 import { publicFailureDetail } from "../output/sentences.ts";
 import type { ParsedSchedule } from "./scheduleSidecar.ts";

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { isJsonObject, parseJson } from "../../../shared/json.ts";
-import type { ScheduleReadRefusal } from "../../../shared/popularTasks.ts";
-import type { Appointment } from "../../../shared/schedule.ts";
+import type { Appointment } from "../../../shared/records/schedule.ts";
+import type { ScheduleReadRefusal } from "../../../shared/runs/popularTasks.ts";
 import { log } from "../../base/log.ts";
 import { getRuntimeEnvOverride } from "../process/overrides.ts";
 import { lengthFromEndTime, parseApptTime } from "./appointmentTimes.ts";

@@ -1,5 +1,5 @@
 import type { ChildProcess } from "node:child_process";
-import type { CuaLane } from "../../../shared/lane.ts";
+import type { CuaLane } from "../../../shared/runs/lane.ts";
 import { noteAgentInput } from "../../webApp/presence.ts";
 import { LineReader } from "../output/LineReader.ts";
 import { extractAgenticLogPath, parseLaneEvent } from "../output/stepLines.ts";

@@ -1,11 +1,11 @@
 import { join } from "node:path";
 import { app } from "electron";
 import { buildSettings } from "../../base/buildSettings.ts";
-import { chartsTempDir, discardFiles } from "../../base/folders.ts";
+import { chartsTempDir, discardFiles } from "../../base/files/folders.ts";
+import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
 import { every } from "../../base/timing.ts";
-import { writeWhole } from "../../base/wholeFile.ts";
 import { getAppJwt } from "../../webApp/appJwt.ts";
 import { appTargetBase } from "../../webApp/origin.ts";
 import { loadAnthropicApiKey } from "../process/apiKey.ts";

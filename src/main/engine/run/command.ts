@@ -1,8 +1,8 @@
 import type { ChildProcess } from "node:child_process";
 import { join } from "node:path";
-import type { AutoTicketReport } from "../../../shared/failure.ts";
+import type { AutoTicketReport } from "../../../shared/runs/failure.ts";
 import { despite } from "../../base/despite.ts";
-import { chartsTempDir, discardFiles } from "../../base/folders.ts";
+import { chartsTempDir, discardFiles } from "../../base/files/folders.ts";
 import { installId } from "../../base/installId.ts";
 import { getSettings } from "../../base/settings.ts";
 import { desktop } from "../../platform/desktop.ts";

@@ -1,4 +1,4 @@
-import type { AutoTicketReport } from "../../../shared/failure.ts";
+import type { AutoTicketReport } from "../../../shared/runs/failure.ts";
 import { within } from "../../base/timing.ts";
 
 export const FAILURE_REPORT_WAIT_MS = 5000;

@@ -4,7 +4,7 @@ import { testOperator } from "../../../../dev/operator/testOperator.ts";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, wish } from "../../../../dev/practice/engine/wishes.ts";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
-import { chartsTempDir } from "../../base/folders.ts";
+import { chartsTempDir } from "../../base/files/folders.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { findBundleForRun, namesIn } from "../../watchtower/bundles/bundleFiles.ts";
 import { stagingRootDir } from "../../watchtower/journal/staging.ts";

@@ -1,6 +1,6 @@
 // What follows a run once its journal is closed: its evidence is sealed, and a failure reaches the maker.
-import { type AutoTicketReport, coerceFailure } from "../../../shared/failure.ts";
-import { type CuaLane, coerceLane } from "../../../shared/lane.ts";
+import { type AutoTicketReport, coerceFailure } from "../../../shared/runs/failure.ts";
+import { type CuaLane, coerceLane } from "../../../shared/runs/lane.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { sealRunStaging } from "../../watchtower/bundles/runBundles.ts";
 import { type CuaFailureClassification, exceptionClassFromStderr } from "../../watchtower/incidents/classifyFailure.ts";

@@ -1,4 +1,4 @@
-import { coreJobFor } from "../../../shared/coreJobs.ts";
+import { coreJobFor } from "../../../shared/runs/coreJobs.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
 import { teachDemoConsented } from "../../watchtower/consentGates.ts";

@@ -1,8 +1,8 @@
 /** The engine that the maker last offered, whether this program could take it or not. */
 
 import { z } from "zod";
-import { userDataPath } from "../../base/folders.ts";
-import { jsonFile } from "../../base/jsonFile.ts";
+import { userDataPath } from "../../base/files/folders.ts";
+import { jsonFile } from "../../base/files/jsonFile.ts";
 
 const CuaLastSeenSchema = z.strictObject({
   version: z.string(),

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { beforeEach, expect, it, vi } from "vitest";
 import { makeEngineHome, setEngineVersion } from "../../../../dev/practice/engine/home.ts";
-import { freshHome } from "../../../../test/freshHome.ts";
-import { userDataPath } from "../../base/folders.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
+import { userDataPath } from "../../base/files/folders.ts";
 import { activeEngineVersion } from "../ports.ts";
 import { cmpSemver } from "./semver.ts";
 import { engineAtLeast, getCuaVersionInfo } from "./versionInfo.ts";

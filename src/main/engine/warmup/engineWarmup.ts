@@ -2,7 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings, saveSettings } from "../../base/settings.ts";
 import { killProcessTree } from "../../platform/processes.ts";
-import { isRendererRecording } from "../../webApp/recordingClaims.ts";
+import { isRendererRecording } from "../../webApp/claims/recordingClaims.ts";
 import { backgroundCuaGate, runtimeHealthyForBackground } from "../gates/backgroundGate.ts";
 import { isPopularTaskInFlight } from "../gates/oneRun.ts";
 import { isRepairCommitting } from "../gates/repairCommit.ts";

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
-import type { OverlayStep } from "../../../shared/overlayState.ts";
+import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
 import { backgroundCuaGate } from "../gates/backgroundGate.ts";
 import { takeTheMachine } from "../gates/oneRun.ts";
 import { busyElsewhere } from "../ports.ts";

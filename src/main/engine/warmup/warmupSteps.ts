@@ -1,5 +1,5 @@
+import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
 import { clamp } from "../../../shared/clamp.ts";
-import type { OverlayStep } from "../../../shared/overlayState.ts";
 
 /** What a person reads until the engine has something to say, each with the moment when it begins. */
 const FIRST_STEP = { id: "warmup-spinup", title: "Getting started", atMs: 0 };

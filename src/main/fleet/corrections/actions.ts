@@ -1,7 +1,7 @@
 /** What a person can do with a correction: switch it off, put it back on trial, and have it checked. */
 
-import { coreJobOfPlannerTask } from "../../../shared/coreJobs.ts";
-import type { PopularTaskId } from "../../../shared/popularTasks.ts";
+import { coreJobOfPlannerTask } from "../../../shared/runs/coreJobs.ts";
+import type { PopularTaskId } from "../../../shared/runs/popularTasks.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { readEnvelope } from "../../preferences/envelope.ts";

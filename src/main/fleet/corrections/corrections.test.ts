@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { putSkill } from "../../../../dev/practice/engine/home.ts";
-import { freshHome } from "../../../../test/freshHome.ts";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { noteChecked, noteDemoSaved, noteSaved, readEntry } from "../../preferences/ledgers/adjustments.ts";
 import { deletePref, savePref } from "../../preferences/store.ts";
 import { consumeArmedTrialFor } from "../../preferences/trials.ts";

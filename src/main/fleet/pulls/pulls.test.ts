@@ -6,7 +6,7 @@ import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
 import { type PracticeWebApp, startWebApp } from "../../../../dev/practice/webApp/server.ts";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
-import { userDataPath } from "../../base/folders.ts";
+import { userDataPath } from "../../base/files/folders.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { inflightChildCount, killAllInflightChildren } from "../../engine/process/children.ts";
 import { purgeIfClinicChanged, rewindPrefPullCursor } from "../../preferences/clinic.ts";

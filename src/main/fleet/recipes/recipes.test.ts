@@ -2,12 +2,12 @@
 import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
-import { clinicConfigFile, putOverride, readOverrides } from "../../../../dev/practice/engine/clinicConfig.ts";
+import { clinicConfigFile, putOverride, readOverrides } from "../../../../dev/practice/engine/library/clinicConfig.ts";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { walkTodaysCharts } from "../../adapters/screen/chartWalk.ts";
-import { userDataPath } from "../../base/folders.ts";
+import { userDataPath } from "../../base/files/folders.ts";
 import {
   clearRuntimeOverrides,
   getRuntimeEnvOverrides,

@@ -3,10 +3,10 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import type { ShareableRecipeMeta } from "../../../shared/channels/preferences.ts";
 import { parseJson } from "../../../shared/json.ts";
-import { discardFiles, userDataPath } from "../../base/folders.ts";
+import { discardFiles, userDataPath } from "../../base/files/folders.ts";
+import { writeWhole } from "../../base/files/wholeFile.ts";
 import { messageOf } from "../../base/log.ts";
 import { sha256 } from "../../base/sha256.ts";
-import { writeWhole } from "../../base/wholeFile.ts";
 import { canonicalJson } from "../forms.ts";
 import { RECIPE_ID_RE, type Recipe, validateRecipe } from "./recipe.ts";
 

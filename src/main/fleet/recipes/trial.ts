@@ -1,8 +1,8 @@
 /** An override outlasts the program. So the way back is on disk while one is tried, for a start after a kill or a quit. */
 
 import { z } from "zod";
-import { discardFiles, userDataPath } from "../../base/folders.ts";
-import { jsonFile } from "../../base/jsonFile.ts";
+import { discardFiles, userDataPath } from "../../base/files/folders.ts";
+import { jsonFile } from "../../base/files/jsonFile.ts";
 
 const TrialSchema = z.object({
   pmsId: z.string(),

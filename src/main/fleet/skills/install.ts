@@ -5,7 +5,7 @@ import { statSync } from "node:fs";
 import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { asText, parseJsonObject } from "../../../shared/json.ts";
-import { discardFiles, userDataPath } from "../../base/folders.ts";
+import { discardFiles, userDataPath } from "../../base/files/folders.ts";
 import { messageOf } from "../../base/log.ts";
 import { sha256 } from "../../base/sha256.ts";
 import { resolveSkillLibraryRoot } from "../../engine/home/dataHome.ts";

@@ -1,9 +1,9 @@
 /** What the web app sees of the library: the skills that it may offer to other clinics, and those that were taught. */
 
 import type { ShareableSkillMeta, TaughtSkillMeta } from "../../../shared/channels/preferences.ts";
-import { coreJobOfPlannerTask } from "../../../shared/coreJobs.ts";
 import { asText, isJsonObject, numberOr, parseJsonObject } from "../../../shared/json.ts";
-import { SKILL_PROVENANCES } from "../../../shared/lane.ts";
+import { coreJobOfPlannerTask } from "../../../shared/runs/coreJobs.ts";
+import { SKILL_PROVENANCES } from "../../../shared/runs/lane.ts";
 import { sha256 } from "../../base/sha256.ts";
 import { canonicalJson, splitTaskSignature } from "../forms.ts";
 import { type CurrentSkill, currentSkills, isSkillVersion, readSkillText, type SkillFile } from "./library.ts";

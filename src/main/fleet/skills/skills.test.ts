@@ -1,19 +1,19 @@
 import { writeFileSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { putSkill } from "../../../../dev/practice/engine/home.ts";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { sha256 } from "../../base/sha256.ts";
 import { inflightChildCount } from "../../engine/process/children.ts";
 import { isAutomationOverlayActive } from "../../overlay/current.ts";
-import { isRendererBusy } from "../../webApp/pageClaims.ts";
+import { isRendererBusy } from "../../webApp/claims/pageClaims.ts";
 import { listShareableSkills, listTaughtSkills, readSkill } from "./lists.ts";
 import { onSkillInstalled } from "./verify.ts";
 
 vi.mock("electron", () => ({}));
 vi.mock("../../engine/process/children.ts");
 vi.mock("../../overlay/current.ts");
-vi.mock("../../webApp/pageClaims.ts");
+vi.mock("../../webApp/claims/pageClaims.ts");
 
 const inHome = freshHome();
 const proven = { trust: "trusted", risk_class: "read" };

@@ -1,12 +1,12 @@
 /** Tries a skill that has just come from the fleet, once, when its task needs no patient and nobody is disturbed. */
 
-import type { PMSAdapter } from "../../../shared/adapter.ts";
+import type { PMSAdapter } from "../../../shared/records/adapter.ts";
 import { SKILL_TASK_POPULAR_TASKS, UNIVERSAL_PMS_DESCRIPTORS } from "../../adapters/catalogue/descriptors.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { inflightChildCount } from "../../engine/process/children.ts";
 import { isAutomationOverlayActive } from "../../overlay/current.ts";
-import { isRendererBusy } from "../../webApp/pageClaims.ts";
+import { isRendererBusy } from "../../webApp/claims/pageClaims.ts";
 
 /** Skills come in bursts; each one puts the run off anew. */
 const DEBOUNCE_MS = 15_000;

@@ -1,7 +1,7 @@
 // The overlay during a demo. Once another run has taken it, the demo goes on unseen and paints no more.
 import type { DemoCompileSummary } from "../../../shared/channels/learning.ts";
-import { coreJobDef } from "../../../shared/coreJobs.ts";
-import type { OverlayState, TeachView } from "../../../shared/overlayState.ts";
+import type { OverlayState, TeachView } from "../../../shared/chrome/overlayState.ts";
+import { coreJobDef } from "../../../shared/runs/coreJobs.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { currentOverlayGeneration, registerOverlayWait } from "../../overlay/current.ts";
 import { openAutomationOverlay, parkFailurePane } from "../../overlay/openAutomationOverlay.ts";

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
-import type { RunningState } from "../../../shared/overlayState.ts";
+import type { RunningState } from "../../../shared/chrome/overlayState.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { emptyDesktop } from "../../platform/emptyDesktop.ts";
 import { type ActivityHooks, startUserActivityMonitor, type UserActivityMonitor } from "./activityMonitor.ts";

@@ -1,6 +1,6 @@
 import { type Point, screen } from "electron";
-import type { LaneChip } from "../../../shared/lane.ts";
-import type { OverlayStep, RunningState } from "../../../shared/overlayState.ts";
+import type { OverlayStep, RunningState } from "../../../shared/chrome/overlayState.ts";
+import type { LaneChip } from "../../../shared/runs/lane.ts";
 import { log } from "../../base/log.ts";
 import type { InputEvent } from "../../platform/contract.ts";
 import { desktop } from "../../platform/desktop.ts";

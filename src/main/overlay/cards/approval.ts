@@ -2,7 +2,7 @@
 
 import { APPROVAL_STATE_LINE, CHANGE_KIND_LABELS } from "../../../shared/approvals.ts";
 import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/assistants.ts";
-import type { QuestionState } from "../../../shared/overlayState.ts";
+import type { QuestionState } from "../../../shared/chrome/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { isAutomationOverlayActive, overlayOwnerKind } from "../current.ts";
 import { liveCallHoldsScreen } from "../side/liveCall.ts";

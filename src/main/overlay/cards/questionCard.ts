@@ -1,4 +1,4 @@
-import type { QuestionState } from "../../../shared/overlayState.ts";
+import type { QuestionState } from "../../../shared/chrome/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { at } from "../../base/timing.ts";
 import { currentOverlayGeneration, registerOverlayWait } from "../current.ts";

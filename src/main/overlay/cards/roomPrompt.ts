@@ -1,6 +1,6 @@
 // "Start this appointment?": asked when a conversation is heard in the room and nothing is being recorded.
 
-import type { QuestionState } from "../../../shared/overlayState.ts";
+import type { QuestionState } from "../../../shared/chrome/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { overlayHoldsScreen } from "../current.ts";
 import { liveCallHoldsScreen } from "../side/liveCall.ts";

@@ -2,7 +2,7 @@
 
 import type { BrowserWindow } from "electron";
 import type { LiveCallCua } from "../../../shared/channels/automation.ts";
-import type { RecordingState } from "../../../shared/overlayState.ts";
+import type { RecordingState } from "../../../shared/chrome/overlayState.ts";
 import { oneLine } from "../../../shared/text.ts";
 import { log } from "../../base/log.ts";
 import { every } from "../../base/timing.ts";

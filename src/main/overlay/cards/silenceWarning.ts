@@ -3,8 +3,8 @@
 import type { WebContents } from "electron";
 import type { SilenceWarningChoice } from "../../../shared/channels/automation.ts";
 import { IPC } from "../../../shared/channels/index.ts";
+import type { QuestionState } from "../../../shared/chrome/overlayState.ts";
 import { type MicIssueKind, micIssueWords } from "../../../shared/micIssue.ts";
-import type { QuestionState } from "../../../shared/overlayState.ts";
 import { whenDocumentGoes } from "../../webApp/crashedPage.ts";
 import { overlayHoldsScreen } from "../current.ts";
 import { liveCallHoldsScreen } from "../side/liveCall.ts";

@@ -1,7 +1,7 @@
 // With a graphics card the page blurs the screen as it goes; without one it uses copies that were blurred once.
 import { app } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
-import type { GlassMode } from "../../../shared/overlayState.ts";
+import type { GlassMode } from "../../../shared/chrome/overlayState.ts";
 import { liveOverlayWindow } from "../current.ts";
 import { showOnPage } from "../page.ts";
 import { noteHudGlass } from "../trace/hudDiagnostics.ts";

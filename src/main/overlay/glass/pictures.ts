@@ -8,13 +8,13 @@ import {
   type Size,
   screen,
 } from "electron";
-import { BLANK_JPEG_MAX_BYTES, bitmapLooksBlank, blankProbeSize } from "../../../shared/blankFrame.ts";
+import { BLANK_JPEG_MAX_BYTES, bitmapLooksBlank, blankProbeSize } from "../../../shared/chrome/blankFrame.ts";
 import {
   type DisplayGeometry,
   physicalRectToOverlayLocal,
   pickDisplayForPhysicalRect,
   type Rect,
-} from "../../../shared/chromeGeometry.ts";
+} from "../../../shared/chrome/chromeGeometry.ts";
 import { currentOverlayGeneration } from "../current.ts";
 import { type BlankLane, noteHudBlankFrames } from "../trace/hudDiagnostics.ts";
 import { hudTrace } from "../trace/hudTrace.ts";

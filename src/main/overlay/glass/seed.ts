@@ -8,7 +8,7 @@ import {
   maxLineWidth,
   overlap,
   type Rect,
-} from "../../../shared/chromeGeometry.ts";
+} from "../../../shared/chrome/chromeGeometry.ts";
 import { log } from "../../base/log.ts";
 import { peekRunFocusTargets } from "../../engine/handOff/focusTargets.ts";
 import { CHROMIUM_BROWSER_EXES } from "../../platform/browsers.ts";

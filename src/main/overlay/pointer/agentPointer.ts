@@ -1,6 +1,6 @@
 // The agent's pointer: it follows the mouse during a run, and shows whose hand is on it.
 import { type BrowserWindow, powerMonitor } from "electron";
-import type { OverlayState } from "../../../shared/overlayState.ts";
+import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
 import { every } from "../../base/timing.ts";

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import type { OverlayState } from "../../../shared/overlayState.ts";
+import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { agentArrowPath, arrowPathForScale } from "./arrows.ts";
 import { arrowWindowBounds, decideRing, holdActive, resolveCursorBaseSize } from "./pointerRules.ts";
 

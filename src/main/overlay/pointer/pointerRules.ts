@@ -1,6 +1,6 @@
 // When the agent's pointer shows, how large it is, and where its window lies.
-import type { Rect } from "../../../shared/chromeGeometry.ts";
-import type { OverlayState } from "../../../shared/overlayState.ts";
+import type { Rect } from "../../../shared/chrome/chromeGeometry.ts";
+import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { ARROW_MARGIN, arrowBoundsForScale } from "./arrows.ts";
 
 export const RING_POLL_MS = 16;

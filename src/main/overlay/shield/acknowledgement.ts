@@ -1,6 +1,7 @@
 // Our answer to an announced screenshot: what Windows itself says of our windows, and where they lie.
+
+import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log } from "../../base/log.ts";
-import { writeWhole } from "../../base/wholeFile.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { nativeHandleString } from "../../platform/ownWindow.ts";
 import { physicalBounds } from "../window/bounds.ts";

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { WindowState } from "../../../../dev/electron/windowState.ts";
-import { stateOf, useOwnWindows, usePracticeDesktop } from "../../../../test/ownWindows.ts";
+import type { WindowState } from "../../../../dev/electron/window/windowState.ts";
+import { stateOf, useOwnWindows, usePracticeDesktop } from "../../../../test/support/ownWindows.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";
 import { updateLiveCallOverlay } from "../side/liveCall.ts";

@@ -1,6 +1,6 @@
 // The frame around the display is clear nearly everywhere. Its page reports where it is not.
 import type { BrowserWindow } from "electron";
-import { chromeFloorRects, type Rect, sanitizeChromeRects } from "../../../shared/chromeGeometry.ts";
+import { chromeFloorRects, type Rect, sanitizeChromeRects } from "../../../shared/chrome/chromeGeometry.ts";
 import { liveOverlayWindow, overlayIsAgentChrome } from "../current.ts";
 import { toPhysical } from "../window/bounds.ts";
 

@@ -1,5 +1,5 @@
 import type { LiveCallCua } from "../../../shared/channels/automation.ts";
-import type { OverlayState, OverlayStep } from "../../../shared/overlayState.ts";
+import type { OverlayState, OverlayStep } from "../../../shared/chrome/overlayState.ts";
 import type { OverlayHandle } from "../ownerHandle.ts";
 import { hideCursorRing, syncCursorRingToOverlay } from "../pointer/agentPointer.ts";
 import type { AnswerWaitOptions } from "../waits/answers.ts";

@@ -11,8 +11,8 @@ import {
   stateOf,
   until,
   useOwnWindows,
-} from "../../../../test/ownWindows.ts";
-import type { OverlayState } from "../../../shared/overlayState.ts";
+} from "../../../../test/support/ownWindows.ts";
+import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { windowOf } from "../../webApp/windows.ts";
 import { currentOverlayGeneration, overlay } from "../current.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";

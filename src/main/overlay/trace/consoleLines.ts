@@ -1,5 +1,5 @@
 import { type BrowserWindow, type Rectangle, screen } from "electron";
-import { PAGE_BLANK_LINE } from "../../../shared/blankFrame.ts";
+import { PAGE_BLANK_LINE } from "../../../shared/chrome/blankFrame.ts";
 import { log } from "../../base/log.ts";
 import { lastScreenRun } from "../../engine/run/runTrace.ts";
 import { nativeHandleString } from "../../platform/ownWindow.ts";

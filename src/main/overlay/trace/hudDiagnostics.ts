@@ -1,5 +1,5 @@
 // Counts what became of the pictures behind the chrome, so that support can tell whether the glass works on a workstation.
-import type { GlassMode } from "../../../shared/overlayState.ts";
+import type { GlassMode } from "../../../shared/chrome/overlayState.ts";
 
 const SLUG = /^[a-z0-9-]{1,40}$/;
 const FALLBACK_KEYS_MAX = 12;

@@ -1,4 +1,4 @@
-import type { OverlayState, QuestionState } from "../../../shared/overlayState.ts";
+import type { OverlayState, QuestionState } from "../../../shared/chrome/overlayState.ts";
 import { currentOverlayGeneration, registerOverlayWait } from "../current.ts";
 import { presses } from "./presses.ts";
 import { extendSettleHold } from "./settle.ts";

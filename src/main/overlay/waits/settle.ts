@@ -1,6 +1,6 @@
 import { clamp } from "../../../shared/clamp.ts";
 import { every } from "../../base/timing.ts";
-import { idleSecondsNow } from "../../platform/idle.ts";
+import { idleSecondsNow } from "../../platform/idleness/idle.ts";
 import { currentOverlayGeneration, overlay, registerOverlayWait } from "../current.ts";
 import type { Wait } from "./answers.ts";
 import { presses } from "./presses.ts";

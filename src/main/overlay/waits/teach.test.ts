@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { reportCuaRunFailure } from "../../watchtower/notices/reportRunFailure.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { requestTeach } from "./teach.ts";

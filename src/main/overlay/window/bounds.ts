@@ -1,6 +1,6 @@
 import { type BrowserWindow, type Display, type Rectangle, screen } from "electron";
-import { rectCovers, type WorkAreaInsets, workAreaInsets } from "../../../shared/chromeGeometry.ts";
-import type { OverlayChrome } from "../../../shared/overlayState.ts";
+import { rectCovers, type WorkAreaInsets, workAreaInsets } from "../../../shared/chrome/chromeGeometry.ts";
+import type { OverlayChrome } from "../../../shared/chrome/overlayState.ts";
 
 export const OVERLAY_WIDTH = 690;
 export const OVERLAY_HEIGHT = 412;

@@ -1,4 +1,4 @@
-import type { KeyboardPms } from "../../../shared/overlayState.ts";
+import type { KeyboardPms } from "../../../shared/chrome/overlayState.ts";
 import type { ForegroundOwner } from "../../platform/contract.ts";
 
 const KEYBOARD_QUIET_MS = 1500;

@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron";
-import type { KeyboardPms } from "../../../shared/overlayState.ts";
+import type { KeyboardPms } from "../../../shared/chrome/overlayState.ts";
 import { personActedSinceRunEnd } from "../../engine/handOff/postRun.ts";
 import { recordPostRunLine } from "../../engine/run/runTrace.ts";
 import { desktop } from "../../platform/desktop.ts";

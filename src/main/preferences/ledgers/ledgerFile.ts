@@ -1,7 +1,7 @@
 /** What both ledgers are: a file of entries by key, whose troubles are logged and never stop a run. */
 
 import { isJsonObject } from "../../../shared/json.ts";
-import { jsonFile } from "../../base/jsonFile.ts";
+import { jsonFile } from "../../base/files/jsonFile.ts";
 
 /** A map while it is worked on, so that "__proto__" is a key like any other. */
 type Ledger<E> = Map<string, E>;

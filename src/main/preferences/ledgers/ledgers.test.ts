@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, it } from "vitest";
-import { whileUnreadable } from "../../../../test/fileTrouble.ts";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { whileUnreadable } from "../../../../test/support/fileTrouble.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import * as corrections from "./adjustments.ts";
 import { appliedPath, bumpApplied, readApplied } from "./applied.ts";
 

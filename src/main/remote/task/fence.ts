@@ -1,5 +1,5 @@
 // A write from afar may touch one patient only: the one whom the operator names as the clinic's test patient.
-import type { PopularTaskId } from "../../../shared/popularTasks.ts";
+import type { PopularTaskId } from "../../../shared/runs/popularTasks.ts";
 import { goalForEngine, paramStr, type TaskParams } from "../../tasks/popular/commandLine/params.ts";
 
 type FenceError = "write_without_test_patient" | "write_patient_mismatch";

@@ -1,10 +1,10 @@
 // A task from afar never waits in line and never takes the mouse from other work: it starts now, or is refused.
 import { isPopularTaskInFlight } from "../../engine/gates/oneRun.ts";
 import { isDemoUnderWay } from "../../learning/demo/demoManager.ts";
-import { workstationIdleSeconds } from "../../platform/idle.ts";
+import { workstationIdleSeconds } from "../../platform/idleness/idle.ts";
 import { isPmsScreenWanted } from "../../tasks/screen/pmsScreen.ts";
-import { isPageBusy } from "../../webApp/busyClaims.ts";
-import { isRendererRecording } from "../../webApp/recordingClaims.ts";
+import { isPageBusy } from "../../webApp/claims/busyClaims.ts";
+import { isRendererRecording } from "../../webApp/claims/recordingClaims.ts";
 
 export interface GateState {
   /** A run or a demo has the screen, or waits for it. What the engine does off screen is in nobody's way. */

@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { UNIVERSAL_PMS_DESCRIPTORS, type UniversalPmsDescriptor } from "../../adapters/catalogue/descriptors.ts";
 import { facetVerdict } from "../../adapters/catalogue/facets.ts";
 import { notLearned, refusalOf } from "../../adapters/catalogue/gates.ts";

@@ -1,5 +1,5 @@
 // What the operator hears of a task: codes, flags and counts. Its rows and its sentence may name a patient, and stay here.
-import type { PopularTaskResult } from "../../../shared/popularTasks.ts";
+import type { PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 
 /** Words of the sentences that the runner and the adapters give. The first that fits counts. */
 const DETAIL_CODES = [

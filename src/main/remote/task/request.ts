@@ -1,6 +1,6 @@
 // The task that an operator asks for.
 import { isJsonObject, numberIn } from "../../../shared/json.ts";
-import { POPULAR_TASK_IDS, type PopularTaskId } from "../../../shared/popularTasks.ts";
+import { POPULAR_TASK_IDS, type PopularTaskId } from "../../../shared/runs/popularTasks.ts";
 import type { TaskParams } from "../../tasks/popular/commandLine/params.ts";
 import { boolArg, type CommandArgs, isAbsent, slugArg, textArg } from "../arguments.ts";
 import { patientFenceError } from "./fence.ts";

@@ -1,5 +1,5 @@
 // Starts a remote task as any other popular task, with two lines of its own in the run's trace.
-import type { PopularTaskTrace } from "../../../shared/popularTasks.ts";
+import type { PopularTaskTrace } from "../../../shared/runs/popularTasks.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { isWrite } from "./fence.ts";

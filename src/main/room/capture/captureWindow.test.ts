@@ -2,7 +2,7 @@
 import { createRequire } from "node:module";
 import { BrowserWindow, session } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { inPage, until, useOwnWindows } from "../../../../test/ownWindows.ts";
+import { inPage, until, useOwnWindows } from "../../../../test/support/ownWindows.ts";
 import { IPC } from "../../../shared/channels/index.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { mayRequestMicrophone } from "../../webApp/microphoneWindow.ts";
@@ -11,9 +11,9 @@ import { windowOf } from "../../webApp/windows.ts";
 import { CAPTURE_PAGE_URL, openCaptureWindow, ROOM_LISTENER_PARTITION } from "./captureWindow.ts";
 import { cleanDeviceLabel, toFloat32 } from "./messages.ts";
 
-const { plugMicrophone }: typeof import("../../../../dev/electron/microphone.ts") = createRequire(import.meta.url)(
-  "../../../../dev/electron/microphone.ts",
-);
+const { plugMicrophone }: typeof import("../../../../dev/electron/workstation/microphone.ts") = createRequire(
+  import.meta.url,
+)("../../../../dev/electron/workstation/microphone.ts");
 
 useOwnWindows();
 

@@ -2,10 +2,10 @@
 import type { ChildProcess } from "node:child_process";
 import { z } from "zod";
 import type { MicGuardStatus } from "../../../shared/channels/room.ts";
-import { userDataPath } from "../../base/folders.ts";
+import { userDataPath } from "../../base/files/folders.ts";
+import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
-import { writeWhole } from "../../base/wholeFile.ts";
 import { LineReader } from "../../engine/output/LineReader.ts";
 import { desktop, nativeWindowAvailable } from "../../platform/desktop.ts";
 import { killProcessTree } from "../../platform/processes.ts";

@@ -1,5 +1,5 @@
 import { getSettings } from "../../base/settings.ts";
-import { isRendererRecording } from "../../webApp/recordingClaims.ts";
+import { isRendererRecording } from "../../webApp/claims/recordingClaims.ts";
 import { roomLog } from "../roomLog.ts";
 import { probeMicConsent } from "./micConsent.ts";
 import { Polled } from "./Polled.ts";

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import type { CorrectionContext } from "../../../shared/failure.ts";
+import type { CorrectionContext } from "../../../shared/runs/failure.ts";
 import { nextOverlayGeneration } from "../../overlay/current.ts";
 import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts";
 import { isTrialComposeArmed } from "../../preferences/trials.ts";

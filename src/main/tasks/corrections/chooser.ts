@@ -1,6 +1,6 @@
 // After a failed run, asks whether the person wants to tell the agent what it should have done, or to show it.
-import { type CoreJobIdentity, coreJobFor } from "../../../shared/coreJobs.ts";
-import type { CorrectionContext } from "../../../shared/failure.ts";
+import { type CoreJobIdentity, coreJobFor } from "../../../shared/runs/coreJobs.ts";
+import type { CorrectionContext } from "../../../shared/runs/failure.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { ask } from "../../overlay/waits/corrections.ts";
 import { lastFailedJobContext } from "../../watchtower/notices/noticeMemory.ts";

@@ -1,5 +1,5 @@
-import type { CuaLane, LaneChip } from "../../../shared/lane.ts";
-import type { OverlayState } from "../../../shared/overlayState.ts";
+import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
+import type { CuaLane, LaneChip } from "../../../shared/runs/lane.ts";
 import type { FieldObserved } from "../../engine/output/stepLines.ts";
 import { currentOverlayGeneration } from "../../overlay/current.ts";
 import type { OverlayHandle } from "../../overlay/ownerHandle.ts";

@@ -1,7 +1,8 @@
 // "Show me how": hands a failed job to the recorder of demonstrations.
-import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
-import type { CorrectionContext } from "../../../shared/failure.ts";
-import type { OverlayState } from "../../../shared/overlayState.ts";
+
+import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
+import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
+import type { CorrectionContext } from "../../../shared/runs/failure.ts";
 import { log } from "../../base/log.ts";
 import { holdCorrectionOverlay } from "../../overlay/waits/corrections.ts";
 import { resolveAdapterIdForPms, startDemo } from "../ports.ts";

@@ -1,6 +1,6 @@
 // Asks what should have been different: a field, its value, and the very sentence that will be remembered.
 import { IPC } from "../../../shared/channels/index.ts";
-import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
+import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { pause } from "../../base/timing.ts";
 import { ask, type CorrectionPane, PICK_FLOW_MAX_MS } from "../../overlay/waits/corrections.ts";

@@ -3,7 +3,7 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
-import type { OverlayState } from "../../../shared/overlayState.ts";
+import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { currentOverlayGeneration, nextOverlayGeneration } from "../../overlay/current.ts";
 import type { OverlayHandle } from "../../overlay/ownerHandle.ts";
 import { presses } from "../../overlay/waits/presses.ts";

@@ -1,6 +1,6 @@
 /** Jobs for the agent, in their order and one at a time. They outlive a crash, and one that writes never runs twice. */
 
-import { userDataPath } from "../../base/folders.ts";
+import { userDataPath } from "../../base/files/folders.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { StoreLockedError, StorePersistError } from "./errors.ts";
 import { type AgentJob, failedWith, type NewJob, queuedJob } from "./job.ts";

@@ -3,7 +3,7 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { isJsonObject, textOr } from "../../../shared/json.ts";
-import { RISK_CLASSES, type RiskClass } from "../../../shared/lane.ts";
+import { RISK_CLASSES, type RiskClass } from "../../../shared/runs/lane.ts";
 import { log } from "../../base/log.ts";
 
 const STATUSES = ["queued", "running", "done", "failed", "needs_signoff"] as const;

@@ -3,11 +3,11 @@
 import { readdirSync, renameSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { z } from "zod";
-import { discardFiles } from "../../base/folders.ts";
-import { jsonFile } from "../../base/jsonFile.ts";
+import { discardFiles } from "../../base/files/folders.ts";
+import { jsonFile } from "../../base/files/jsonFile.ts";
+import { writeDraft } from "../../base/files/wholeFile.ts";
 import { messageOf } from "../../base/log.ts";
 import { blockFor } from "../../base/timing.ts";
-import { writeDraft } from "../../base/wholeFile.ts";
 import { StoreLockedError, StorePersistError } from "./errors.ts";
 import { type AgentJob, readJobs } from "./job.ts";
 import { acquireLock, type Lock } from "./lockFile.ts";

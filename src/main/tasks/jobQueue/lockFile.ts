@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto";
 import { closeSync, mkdirSync, openSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { parseJsonObject } from "../../../shared/json.ts";
-import { discardFiles } from "../../base/folders.ts";
+import { discardFiles } from "../../base/files/folders.ts";
 import { StoreLockedError } from "./errors.ts";
 
 export interface Lock {

@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { isJsonObject } from "../../../shared/json.ts";
-import type { PopularTaskId } from "../../../shared/popularTasks.ts";
-import { chartsTempDir, discardFiles } from "../../base/folders.ts";
-import { writeWhole } from "../../base/wholeFile.ts";
+import type { PopularTaskId } from "../../../shared/runs/popularTasks.ts";
+import { chartsTempDir, discardFiles } from "../../base/files/folders.ts";
+import { writeWhole } from "../../base/files/wholeFile.ts";
 import { chartsJsonlPath } from "../../engine/workflows.ts";
 import { type TaskParams, without } from "./commandLine/params.ts";
 import { isReadRun } from "./taskKinds.ts";

@@ -1,7 +1,7 @@
 import { FIELD_OBSERVED_FIELDS_MAX } from "../../../shared/channels/automation.ts";
-import { type CoreJobIdentity, coreJobFor } from "../../../shared/coreJobs.ts";
-import { type CuaLane, type LaneChip, laneForOverlay } from "../../../shared/lane.ts";
-import type { RunDelta } from "../../../shared/popularTasks.ts";
+import { type CoreJobIdentity, coreJobFor } from "../../../shared/runs/coreJobs.ts";
+import { type CuaLane, type LaneChip, laneForOverlay } from "../../../shared/runs/lane.ts";
+import type { RunDelta } from "../../../shared/runs/popularTasks.ts";
 import type { FieldObserved } from "../../engine/output/stepLines.ts";
 import type { JobRun } from "../screen/JobRun.ts";
 import { isRendererInvokeActive } from "./callScope.ts";

@@ -1,6 +1,6 @@
 // Whether a task may run at all. One that is refused has touched nothing: no window, no file, no check that waits.
-import { isSkillTaskId } from "../../../shared/lane.ts";
-import type { PopularTaskResult } from "../../../shared/popularTasks.ts";
+import { isSkillTaskId } from "../../../shared/runs/lane.ts";
+import type { PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { resolveSkillLibraryRoot } from "../../engine/home/dataHome.ts";
 import { probeCapabilitySkillDetail, probeWriteSkillGate, writeSkillTaskFor } from "../../engine/home/skillProbe.ts";
 import { reportCuaRunFailure } from "../../watchtower/notices/reportRunFailure.ts";

@@ -1,4 +1,4 @@
-import type { PopularTaskId, PopularTaskOptions } from "../../../shared/popularTasks.ts";
+import type { PopularTaskId, PopularTaskOptions } from "../../../shared/runs/popularTasks.ts";
 import type { PmsAvailability } from "../../engine/handOff/presence.ts";
 import type { WindowHandle } from "../../platform/contract.ts";
 import type { TaskParams } from "./commandLine/params.ts";

@@ -1,5 +1,5 @@
 // A popular task from the adapter's call to its result. Read on in this order: admission, engineRun, ending/.
-import type { PopularTaskResult } from "../../../shared/popularTasks.ts";
+import type { PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { StoppedBeforeStartError } from "../../engine/gates/MouseTurn.ts";
 import { takeTheMachine } from "../../engine/gates/oneRun.ts";
 import { type PmsAvailability, probePMSAvailability } from "../../engine/handOff/presence.ts";

@@ -1,6 +1,6 @@
 // What kind of work each popular task is, what a person calls it, and how long it may take.
-import { humanizeSkillTaskId, isSkillTaskId } from "../../../shared/lane.ts";
-import type { PopularTaskId } from "../../../shared/popularTasks.ts";
+import { humanizeSkillTaskId, isSkillTaskId } from "../../../shared/runs/lane.ts";
+import type { PopularTaskId } from "../../../shared/runs/popularTasks.ts";
 import { LEDGER_TASK_IDS } from "../../engine/rows/ledgerRows.ts";
 import { paramStr, type TaskParams } from "./commandLine/params.ts";
 

@@ -4,13 +4,13 @@ import { readFile } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { ReceiptSummary, RunReceipt } from "../../../shared/channels/runs.ts";
-import { coerceFailure } from "../../../shared/failure.ts";
 import { parseJsonObject, textOr } from "../../../shared/json.ts";
-import { coerceLane } from "../../../shared/lane.ts";
+import { coerceFailure } from "../../../shared/runs/failure.ts";
+import { coerceLane } from "../../../shared/runs/lane.ts";
 import { compareTexts } from "../../base/compareTexts.ts";
-import { userDataPath } from "../../base/folders.ts";
+import { userDataPath } from "../../base/files/folders.ts";
+import { writeWhole } from "../../base/files/wholeFile.ts";
 import { oneAtATime } from "../../base/oneAtATime.ts";
-import { writeWhole } from "../../base/wholeFile.ts";
 import { coerceSkillTaskSignature, isSafeScreenshot } from "./coerce.ts";
 
 const RECEIPT_ID = /^[A-Za-z0-9_-]+$/;

@@ -2,9 +2,9 @@
 
 import { createHmac, randomUUID } from "node:crypto";
 import type { ReceiptStep, RunReceipt } from "../../../shared/channels/runs.ts";
-import { coerceFailure } from "../../../shared/failure.ts";
 import { isJsonObject, textOr } from "../../../shared/json.ts";
-import { coerceLane } from "../../../shared/lane.ts";
+import { coerceFailure } from "../../../shared/runs/failure.ts";
+import { coerceLane } from "../../../shared/runs/lane.ts";
 import { coerceLedger, coerceSkillTaskSignature, coerceTime, isSafeScreenshot } from "./coerce.ts";
 
 const MAX_STEPS = 500;

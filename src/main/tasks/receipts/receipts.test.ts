@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, it } from "vitest";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { ingestCuaReceipt } from "./ingest.ts";
 import { ReceiptStore } from "./ReceiptStore.ts";
 

@@ -1,6 +1,6 @@
 import type { z } from "zod";
 import type { routine } from "../../../shared/channels/runs.ts";
-import type { PopularTaskResult, RunDelta } from "../../../shared/popularTasks.ts";
+import type { PopularTaskResult, RunDelta } from "../../../shared/runs/popularTasks.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { runStoppedBy } from "../popular/callScope.ts";
 import type { TaskParams } from "../popular/commandLine/params.ts";

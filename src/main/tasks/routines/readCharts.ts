@@ -1,6 +1,6 @@
-import type { PMSAdapter } from "../../../shared/adapter.ts";
 import type { ScopedScreenResult } from "../../../shared/channels/runs.ts";
-import type { RecordRead } from "../../../shared/record.ts";
+import type { PMSAdapter } from "../../../shared/records/adapter.ts";
+import type { RecordRead } from "../../../shared/records/record.ts";
 import type { Routine, RoutineBrief } from "./Routine.ts";
 
 type Chart = NonNullable<ScopedScreenResult["charts"]>[number];

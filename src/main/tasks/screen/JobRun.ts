@@ -1,4 +1,4 @@
-import type { CoreJobIdentity } from "../../../shared/coreJobs.ts";
+import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import { log } from "../../base/log.ts";
 import { parsePrefsApplied, parsePrefsInEffect } from "../../engine/output/stepLines.ts";
 import { noteCancelledChild } from "../../engine/process/children.ts";

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
-import type { OverlayStep } from "../../../shared/overlayState.ts";
+import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
 import { StepTimeline } from "./StepTimeline.ts";
 
 let shown: OverlayStep[][];

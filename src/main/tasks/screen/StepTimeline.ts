@@ -1,6 +1,6 @@
-import type { OverlayStep } from "../../../shared/overlayState.ts";
-import type { RunDelta } from "../../../shared/popularTasks.ts";
-import { stepOutcomeForChat } from "../../../shared/stepOutcome.ts";
+import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
+import type { RunDelta } from "../../../shared/runs/popularTasks.ts";
+import { stepOutcomeForChat } from "../../../shared/runs/stepOutcome.ts";
 import { accumulateThoughts, translateLine } from "../../engine/output/sentences.ts";
 import { parseStepEvent, parseThoughtDelta, type StepEvent } from "../../engine/output/stepLines.ts";
 

@@ -1,5 +1,5 @@
-import type { LaneChip } from "../../../shared/lane.ts";
-import type { OverlayStep } from "../../../shared/overlayState.ts";
+import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
+import type { LaneChip } from "../../../shared/runs/lane.ts";
 import {
   type ActivityHooks,
   startUserActivityMonitor,

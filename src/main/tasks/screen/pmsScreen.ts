@@ -1,6 +1,7 @@
 // The one skeleton of every run on screen: whose turn it is, the overlay, the hand-over, and the way back.
-import type { LaneChip } from "../../../shared/lane.ts";
-import type { ErrorState, OverlayState, OverlayStep, SuccessState } from "../../../shared/overlayState.ts";
+
+import type { ErrorState, OverlayState, OverlayStep, SuccessState } from "../../../shared/chrome/overlayState.ts";
+import type { LaneChip } from "../../../shared/runs/lane.ts";
 import { log } from "../../base/log.ts";
 import { pause } from "../../base/timing.ts";
 import { MouseTurn } from "../../engine/gates/MouseTurn.ts";

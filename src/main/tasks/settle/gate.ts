@@ -1,6 +1,6 @@
 // Which finished runs ask the person for a verdict, and in what words.
-import { coreJobFor } from "../../../shared/coreJobs.ts";
-import type { RiskClass } from "../../../shared/lane.ts";
+import { coreJobFor } from "../../../shared/runs/coreJobs.ts";
+import type { RiskClass } from "../../../shared/runs/lane.ts";
 
 const CAME_OUT_RIGHT = "Did that come out right?";
 const RESULTS_RIGHT = "Do these results look right?";

@@ -1,7 +1,8 @@
 // Tells the engine what a person made of a run, so that the skill behind it gains or loses trust.
-import { toWholeNumber } from "../../../shared/failure.ts";
+
 import { parseJsonObject } from "../../../shared/json.ts";
-import { RISK_CLASSES, type RiskClass } from "../../../shared/lane.ts";
+import { toWholeNumber } from "../../../shared/runs/failure.ts";
+import { RISK_CLASSES, type RiskClass } from "../../../shared/runs/lane.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { resolveSkillLibraryRoot } from "../../engine/home/dataHome.ts";
 import { runCUACommand } from "../../engine/run/command.ts";

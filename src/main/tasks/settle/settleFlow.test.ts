@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
 import { IPC } from "../../../shared/channels/index.ts";
-import { coerceLane } from "../../../shared/lane.ts";
+import { coerceLane } from "../../../shared/runs/lane.ts";
 import { nextOverlayGeneration } from "../../overlay/current.ts";
 import { presses } from "../../overlay/waits/presses.ts";
 import { readEntry } from "../../preferences/ledgers/adjustments.ts";

@@ -1,9 +1,9 @@
 // The card after a run that went well: the person approves the result, refines it, or lets it go.
 import { cuaVerdictTimedOutPayloadSchema } from "../../../shared/channels/automation.ts";
 import { IPC } from "../../../shared/channels/index.ts";
-import { makeFailure } from "../../../shared/failure.ts";
-import type { RiskClass } from "../../../shared/lane.ts";
-import type { SuccessState } from "../../../shared/overlayState.ts";
+import type { SuccessState } from "../../../shared/chrome/overlayState.ts";
+import { makeFailure } from "../../../shared/runs/failure.ts";
+import type { RiskClass } from "../../../shared/runs/lane.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { pause, within } from "../../base/timing.ts";
 import {

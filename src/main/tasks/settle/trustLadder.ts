@@ -1,4 +1,4 @@
-import { type RiskClass, SKILL_TRUST_LEVELS, trustStageLabel } from "../../../shared/lane.ts";
+import { type RiskClass, SKILL_TRUST_LEVELS, trustStageLabel } from "../../../shared/runs/lane.ts";
 import type { RecordRunStats } from "./recordVerdict.ts";
 
 /** What an approval has done for the skill, in one line for the person; null when there is nothing to say. */

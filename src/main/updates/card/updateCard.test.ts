@@ -3,7 +3,7 @@ import { createRequire } from "node:module";
 import { join } from "node:path";
 import { BrowserWindow } from "electron";
 import { afterEach, expect, test, vi } from "vitest";
-import { inPage, press, sees, stateOf, until, useOwnWindows } from "../../../../test/ownWindows.ts";
+import { inPage, press, sees, stateOf, until, useOwnWindows } from "../../../../test/support/ownWindows.ts";
 import { openAutomationOverlay } from "../../overlay/openAutomationOverlay.ts";
 import { takeRole, windowOf } from "../../webApp/windows.ts";
 import { updateCardBounds } from "./place.ts";

@@ -5,9 +5,9 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { text as asText } from "node:stream/consumers";
 import { parse } from "yaml";
-import { discardFiles } from "../../base/folders.ts";
+import { discardFiles } from "../../base/files/folders.ts";
+import { renameOver } from "../../base/files/wholeFile.ts";
 import { type HttpOptions, httpRequest } from "../../base/http.ts";
-import { renameOver } from "../../base/wholeFile.ts";
 import { type FeedConfig, resolveFeedConfig } from "./release.ts";
 
 const FEED_TIMEOUT_MS = 30_000;

@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, symlinkSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { downloadToFile } from "./feed.ts";
 import { parseRelaunchMarker } from "./relaunchState.ts";
 import { channelFileUrl, parseLatestYml, resolveFeedConfig } from "./release.ts";

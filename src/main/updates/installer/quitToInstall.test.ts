@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { app } from "electron";
 import { expect, test, vi } from "vitest";
-import { freshHome } from "../../../../test/freshHome.ts";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { setAppUpdatePollHours } from "../program/appUpdates.ts";
 import { appUpdatePath } from "./folder.ts";
 import { quitToInstall } from "./quitToInstall.ts";

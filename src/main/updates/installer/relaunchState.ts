@@ -2,9 +2,9 @@
 import { readFileSync } from "node:fs";
 import { app, type BrowserWindow } from "electron";
 import { z } from "zod";
-import { discardFiles } from "../../base/folders.ts";
+import { discardFiles } from "../../base/files/folders.ts";
+import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log } from "../../base/log.ts";
-import { writeWhole } from "../../base/wholeFile.ts";
 import { existingShortcutKeys, isShortcutKey } from "../../platform/shortcutFiles.ts";
 import { getMainAppWindow } from "../../webApp/windows.ts";
 import { appUpdatePath } from "./folder.ts";

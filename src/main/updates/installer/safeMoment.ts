@@ -1,5 +1,5 @@
 // When the program may go away by itself: at night, from a desk that nobody sits at.
-import { isWorkstationIdle } from "../../platform/idle.ts";
+import { isWorkstationIdle } from "../../platform/idleness/idle.ts";
 
 const NIGHT_START_HOUR = 1;
 const NIGHT_END_HOUR = 5;

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { FeedWatch } from "./FeedWatch.ts";
 import type { FeedOffer } from "./feedClient.ts";
 import { InstallLanes, type LaneDeps } from "./InstallLanes.ts";

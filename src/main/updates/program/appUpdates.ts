@@ -7,7 +7,7 @@ import { inflightChildCount, runtimeChildCount } from "../../engine/process/chil
 import { startShadowRecorder, stopShadowRecorder } from "../../learning/shadow/recorder.ts";
 import { isAutomationOverlayActive } from "../../overlay/current.ts";
 import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
-import { isRendererBusy } from "../../webApp/pageClaims.ts";
+import { isRendererBusy } from "../../webApp/claims/pageClaims.ts";
 import { hideUpdateCard, setUpdateCardChoiceHandler, showUpdateCard } from "../card/updateCard.ts";
 import { quitToInstall } from "../installer/quitToInstall.ts";
 import type { RelaunchMarker } from "../installer/relaunchState.ts";

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { localDay } from "../../base/localDay.ts";
 import { appUpdatePath } from "../installer/folder.ts";
 import { clampPollHours } from "./policy.ts";

@@ -1,6 +1,6 @@
 // Today's count of what the install lanes did and what people chose on the card, for the maker's ping.
 import { isJsonObject } from "../../../shared/json.ts";
-import { jsonFile } from "../../base/jsonFile.ts";
+import { jsonFile } from "../../base/files/jsonFile.ts";
 import { localDay } from "../../base/localDay.ts";
 import { appUpdatePath } from "../installer/folder.ts";
 

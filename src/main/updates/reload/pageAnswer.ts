@@ -2,7 +2,7 @@
 import type { WebContents } from "electron";
 import { isJsonObject } from "../../../shared/json.ts";
 import { within } from "../../base/timing.ts";
-import { isReasonSlug } from "../../webApp/busyClaims.ts";
+import { isReasonSlug } from "../../webApp/claims/busyClaims.ts";
 
 export interface PageAnswer {
   answered: boolean;

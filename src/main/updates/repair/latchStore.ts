@@ -1,6 +1,6 @@
 // The latch's file. It is no `jsonFile`: a damaged one must block repairs, not give way to a default that allows them.
 import { readFileSync } from "node:fs";
-import { writeWhole } from "../../base/wholeFile.ts";
+import { writeWhole } from "../../base/files/wholeFile.ts";
 import { corruptLatch, parseLatch, type RepairLatch } from "./latch.ts";
 
 /** Neither call throws. */

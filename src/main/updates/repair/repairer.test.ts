@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { afterEach, expect, test, vi } from "vitest";
-import { builtWith } from "../../../../test/builtWith.ts";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { builtWith } from "../../../../test/support/builtWith.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { endRepairCommit, interruptRepairCommit, isRepairCommitting } from "../../engine/gates/repairCommit.ts";
 import { latchVerdict, parseLatch, reconcileLatchAfterProbe, recordAttempt, withCommandId } from "./latch.ts";
 import { fileLatchStore } from "./latchStore.ts";

@@ -3,7 +3,7 @@ import { rmSync } from "node:fs";
 import { app } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
 import type { WatchtowerCommandResult } from "../../../shared/channels/watchtower.ts";
-import { discardFiles } from "../../base/folders.ts";
+import { discardFiles } from "../../base/files/folders.ts";
 import { messageOf } from "../../base/log.ts";
 import { pause } from "../../base/timing.ts";
 import { TARNEL_VERSION } from "../../base/version.ts";

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { afterEach, expect, test } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import { runtimeChildCount } from "../../engine/process/children.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { probeRuntime } from "./probe.ts";

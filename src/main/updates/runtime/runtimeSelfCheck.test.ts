@@ -1,6 +1,6 @@
 import { app } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { freshHome } from "../../../../test/freshHome.ts";
+import { freshHome } from "../../../../test/support/freshHome.ts";
 import type { ProbeVerdict } from "./probeVerdict.ts";
 
 const world = vi.hoisted(() => ({ verdicts: [] as string[], started: [] as unknown[] }));

@@ -1,7 +1,7 @@
 // From a run's staging folder, which holds screens and names in the clear, to its one sealed bundle.
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { discardFiles } from "../../base/folders.ts";
+import { discardFiles } from "../../base/files/folders.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { isRunActive } from "../journal/runJournal.ts";
 import { discardStaging, JOURNAL_FILES, stagingRootDir } from "../journal/staging.ts";

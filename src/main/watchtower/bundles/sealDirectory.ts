@@ -4,8 +4,8 @@ import { constants, createWriteStream } from "node:fs";
 import { mkdir, open, readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { discardFiles } from "../../base/folders.ts";
-import { renameOver } from "../../base/wholeFile.ts";
+import { discardFiles } from "../../base/files/folders.ts";
+import { renameOver } from "../../base/files/wholeFile.ts";
 import { beginSeal, entryHead, type Seal, type SealOptions } from "./format.ts";
 
 interface SealCounts {

@@ -2,7 +2,7 @@
 import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { discardFiles } from "../../base/folders.ts";
+import { discardFiles } from "../../base/files/folders.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { isRunActive } from "../journal/runJournal.ts";
 import { discardStaging, stagingRootDir } from "../journal/staging.ts";

@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { app, crashReporter } from "electron";
-import { userDataPath } from "../../base/folders.ts";
+import { userDataPath } from "../../base/files/folders.ts";
 import { log } from "../../base/log.ts";
 import { every, pause } from "../../base/timing.ts";
 import { TARNEL_VERSION } from "../../base/version.ts";

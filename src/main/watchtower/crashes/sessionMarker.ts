@@ -1,7 +1,7 @@
 import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { parseJsonObject } from "../../../shared/json.ts";
-import { writeWhole } from "../../base/wholeFile.ts";
+import { writeWhole } from "../../base/files/wholeFile.ts";
 
 /** What a run of the program that did not end cleanly left of itself. */
 export interface PreviousSession {

@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { userDataPath } from "../../base/folders.ts";
-import { readInPieces } from "../../base/lineFile.ts";
+import { userDataPath } from "../../base/files/folders.ts";
+import { readInPieces } from "../../base/files/lineFile.ts";
 
 /** One line of what happened on this workstation. Its writer owns the fields that go with its kind. */
 export interface JournalIndexRow {

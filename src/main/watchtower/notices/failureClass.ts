@@ -6,8 +6,8 @@ import {
   coerceFailure,
   failureCodeFromWatchtower,
   makeFailure,
-} from "../../../shared/failure.ts";
-import type { CuaLane } from "../../../shared/lane.ts";
+} from "../../../shared/runs/failure.ts";
+import type { CuaLane } from "../../../shared/runs/lane.ts";
 import { normalizeWireSlug } from "../runIds.ts";
 
 /** A run that failed, or was refused before the engine started, as its finder tells it. */

@@ -1,6 +1,7 @@
 // What a failure pane says of its report, and so what the person can do about it.
-import type { AutoTicketReport } from "../../../shared/failure.ts";
-import type { ErrorState } from "../../../shared/overlayState.ts";
+
+import type { ErrorState } from "../../../shared/chrome/overlayState.ts";
+import type { AutoTicketReport } from "../../../shared/runs/failure.ts";
 
 type PaneReport = Pick<AutoTicketReport, "teachable" | "bundleFiled" | "reported">;
 

@@ -1,5 +1,5 @@
 // A failure that comes again is answered as it was before, and nobody is told twice. Each repeat renews its window.
-import type { AutoTicketReport } from "../../../shared/failure.ts";
+import type { AutoTicketReport } from "../../../shared/runs/failure.ts";
 import { failureSignature, type RunFailureInput } from "./failureClass.ts";
 import { Recent } from "./Recent.ts";
 

@@ -1,7 +1,7 @@
 // Tells the web app of a run that went wrong, so that it can file a ticket and offer teaching.
 import { cuaRunFailedPayloadSchema, type RunFailedNotice } from "../../../shared/channels/watchtower.ts";
-import { type AutoTicketReport, makeFailure } from "../../../shared/failure.ts";
-import { coerceLane } from "../../../shared/lane.ts";
+import { type AutoTicketReport, makeFailure } from "../../../shared/runs/failure.ts";
+import { coerceLane } from "../../../shared/runs/lane.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { normalizeRunId, normalizeWireSlug } from "../runIds.ts";
 import {

@@ -1,6 +1,6 @@
 // The bundle that goes with a notice: the run's own recording, else a small one made of what its finder told.
 import { basename } from "node:path";
-import type { AutoTicketReport } from "../../../shared/failure.ts";
+import type { AutoTicketReport } from "../../../shared/runs/failure.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { sha256 } from "../../base/sha256.ts";
 import { bundleFileName, LOCAL_CLINIC_LABEL } from "../bundles/bundleFiles.ts";

@@ -1,7 +1,7 @@
 // A workstation sends only a few recordings a day by itself: each can be hundreds of megabytes of the clinic's line.
 import { join } from "node:path";
 import { z } from "zod";
-import { jsonFile } from "../../base/jsonFile.ts";
+import { jsonFile } from "../../base/files/jsonFile.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { watchtowerRoot } from "../journal/journalIndex.ts";
 

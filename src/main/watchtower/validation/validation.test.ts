@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { testOperator } from "../../../../dev/operator/testOperator.ts";
 import { buildSettings } from "../../base/buildSettings.ts";
-import { userDataPath } from "../../base/folders.ts";
+import { userDataPath } from "../../base/files/folders.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { sealRunStaging } from "../bundles/runBundles.ts";
 import { discardStaging, stagingRootDir } from "../journal/staging.ts";

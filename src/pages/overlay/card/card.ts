@@ -1,10 +1,10 @@
-import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import type { PaintedOverlayState } from "../../../shared/chrome/overlayState.ts";
 import { armChime } from "./chime.ts";
-import { paintError } from "./errorPane.ts";
-import { card } from "./panes.ts";
-import { leaveQuestion, paintQuestion } from "./questionPane.ts";
-import { leaveRun, paintRun } from "./runningPane.ts";
-import { leaveSettle, paintSettle, paintSuccess } from "./settle.ts";
+import { paintError } from "./panes/errorPane.ts";
+import { card } from "./panes/panes.ts";
+import { leaveQuestion, paintQuestion } from "./panes/questionPane.ts";
+import { leaveRun, paintRun } from "./panes/runningPane.ts";
+import { leaveSettle, paintSettle, paintSuccess } from "./panes/settle.ts";
 
 export function applyCardState(state: PaintedOverlayState): void {
   if (state.kind === "running" || state.kind === "error") card.classList.remove("settled");

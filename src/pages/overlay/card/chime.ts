@@ -1,4 +1,4 @@
-import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import type { PaintedOverlayState } from "../../../shared/chrome/overlayState.ts";
 
 const CHIME = { gain: 0.35, attackSeconds: 0.008, noteSeconds: 0.18, octaveGain: 0.18 };
 const NOTES = [

@@ -1,4 +1,4 @@
-import type { OverlayStep } from "../../../shared/overlayState.ts";
+import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
 import { make, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { keepCurrent } from "../moving.ts";

@@ -1,4 +1,4 @@
-import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import type { PaintedOverlayState } from "../../../shared/chrome/overlayState.ts";
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { dropDecisionFrame } from "../glass/decisionBackdrop.ts";

@@ -1,4 +1,4 @@
-import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import type { PaintedOverlayState } from "../../../shared/chrome/overlayState.ts";
 import { offer, setText } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { tarnel, tell } from "../../shared/tarnel.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { OverlayState } from "../../../shared/overlayState.ts";
+import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { islandLine } from "./islandLine.ts";
 
 const now = 1_000_000;

@@ -1,5 +1,10 @@
+import type {
+  PaintedOverlayState,
+  QuestionState,
+  RecordingState,
+  RunningState,
+} from "../../../shared/chrome/overlayState.ts";
 import { MIC_ISSUES, micIssueWords } from "../../../shared/micIssue.ts";
-import type { PaintedOverlayState, QuestionState, RecordingState, RunningState } from "../../../shared/overlayState.ts";
 import { clockText } from "../../shared/clockText.ts";
 import { clipText, countdownText, pauseSecondsLeft } from "../words.ts";
 

@@ -1,4 +1,4 @@
-import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import type { PaintedOverlayState } from "../../../shared/chrome/overlayState.ts";
 
 /** What the full-display chrome says at a glance. */
 type ChromePhase = "working" | "paused" | "waiting" | "stopped" | "done" | "recording";

@@ -1,4 +1,4 @@
-import { CHROME_FLOOR_GLOW_PX, maxLineWidth, type Rect } from "../../../shared/chromeGeometry.ts";
+import { CHROME_FLOOR_GLOW_PX, maxLineWidth, type Rect } from "../../../shared/chrome/chromeGeometry.ts";
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { tarnel } from "../../shared/tarnel.ts";

@@ -1,5 +1,5 @@
 // What the page tells of its own picture on its console, where the program reads it for the run's journal.
-import { type PageBlankLane, pageBlankLine } from "../../../shared/blankFrame.ts";
+import { type PageBlankLane, pageBlankLine } from "../../../shared/chrome/blankFrame.ts";
 import { clamp } from "../../../shared/clamp.ts";
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";

@@ -1,5 +1,5 @@
 // Pictures made from a frame, each once: one that fills the window, and blurred ones.
-import type { Rect } from "../../../shared/chromeGeometry.ts";
+import type { Rect } from "../../../shared/chrome/chromeGeometry.ts";
 import { coversWindow, fillPlan } from "./fillRules.ts";
 import { type BackdropFrame, type BlurCopies, held, placeOf, windowSize } from "./frames.ts";
 import { newCanvas, type Pen } from "./pictures.ts";

@@ -1,7 +1,7 @@
 // The pictures behind a decision: a still, or the capture helper's live frames. One is decoded at a time, and only the
 // newest waits.
 import type { Backdrop } from "../../../shared/channels/automation.ts";
-import type { Rect } from "../../../shared/chromeGeometry.ts";
+import type { Rect } from "../../../shared/chrome/chromeGeometry.ts";
 import { root } from "../../shared/dom.ts";
 import { countBlank } from "./consoleLines.ts";
 import { type BackdropFrame, held, windowSize } from "./frames.ts";

@@ -1,5 +1,5 @@
 // What to do about a picture that doesn't reach the window's edges.
-import { type Rect, rectCovers } from "../../../shared/chromeGeometry.ts";
+import { type Rect, rectCovers } from "../../../shared/chrome/chromeGeometry.ts";
 
 const SNAP_PX = 3;
 const SMEAR_MAX_PX = 120;

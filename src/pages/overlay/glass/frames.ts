@@ -1,6 +1,6 @@
 // The window is clear, so its page has nothing to blur. The program sends it pictures of the screen; these it holds.
-import type { Rect } from "../../../shared/chromeGeometry.ts";
-import type { GlassMode } from "../../../shared/overlayState.ts";
+import type { Rect } from "../../../shared/chrome/chromeGeometry.ts";
+import type { GlassMode } from "../../../shared/chrome/overlayState.ts";
 import { snapToEdges } from "./fillRules.ts";
 
 export interface BackdropFrame {

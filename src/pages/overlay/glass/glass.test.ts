@@ -4,8 +4,8 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { grounds } from "../../../../dev/gallery/grounds.ts";
 import { openOverlay, startBrowser } from "../../../../dev/gallery/openOverlay.ts";
 import { progressFor } from "../../../../dev/gallery/states.ts";
-import { plainJpeg } from "../../../../dev/practice/engine/plainJpeg.ts";
-import type { GlassMode, OverlayState } from "../../../shared/overlayState.ts";
+import { plainJpeg } from "../../../../dev/practice/engine/pms/plainJpeg.ts";
+import type { GlassMode, OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { type Colour, contrastRatio } from "../../shared/liftRules.ts";
 
 let browser: Browser;

@@ -1,6 +1,6 @@
 // Lays the frame that is held under the notch, the tab and the decision, and says in the root which glass is ready.
-import { type Rect, rectCovers } from "../../../shared/chromeGeometry.ts";
-import type { GlassMode } from "../../../shared/overlayState.ts";
+import { type Rect, rectCovers } from "../../../shared/chrome/chromeGeometry.ts";
+import type { GlassMode } from "../../../shared/chrome/overlayState.ts";
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
 import { faceWidthOf, glassExtent } from "../chrome/house.ts";

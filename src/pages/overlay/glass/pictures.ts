@@ -1,6 +1,6 @@
 // Taking a picture in: whether it is one, decoding it, and whether it shows anything.
-import { bitmapLooksBlank, blankProbeSize } from "../../../shared/blankFrame.ts";
-import type { Rect } from "../../../shared/chromeGeometry.ts";
+import { bitmapLooksBlank, blankProbeSize } from "../../../shared/chrome/blankFrame.ts";
+import type { Rect } from "../../../shared/chrome/chromeGeometry.ts";
 
 export type Pen = CanvasRenderingContext2D;
 

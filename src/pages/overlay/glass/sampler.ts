@@ -1,5 +1,5 @@
 // Reads the screen's colours under a decision's words.
-import { type Rect, rectCovers } from "../../../shared/chromeGeometry.ts";
+import { type Rect, rectCovers } from "../../../shared/chrome/chromeGeometry.ts";
 import { type Colour, type HudGlass, nextHudGlass } from "../../shared/liftRules.ts";
 import { type BackdropFrame, placeOf } from "./frames.ts";
 import { readPixels } from "./pictures.ts";

@@ -1,5 +1,5 @@
-import { maxLineWidth } from "../../../shared/chromeGeometry.ts";
-import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import { maxLineWidth } from "../../../shared/chrome/chromeGeometry.ts";
+import type { PaintedOverlayState } from "../../../shared/chrome/overlayState.ts";
 import type { ProgressHudView } from "../../../shared/progressHud/progressHud.ts";
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";

@@ -1,4 +1,4 @@
-import type { PaintedOverlayState } from "../../../shared/overlayState.ts";
+import type { PaintedOverlayState } from "../../../shared/chrome/overlayState.ts";
 
 /** Shorter than this, words at the end of one narration and the start of the next are alike by chance. */
 const OVERLAP_MIN = 16;

@@ -1,6 +1,6 @@
 import { byId } from "../../../../../src/pages/shared/page.ts";
-import type { PatientIdentity, RecordRead } from "../../../../../src/shared/record.ts";
-import type { Appointment } from "../../../../../src/shared/schedule.ts";
+import type { PatientIdentity, RecordRead } from "../../../../../src/shared/records/record.ts";
+import type { Appointment } from "../../../../../src/shared/records/schedule.ts";
 import type { Area } from "../Area.ts";
 import { button, onPress, row, say, tarnel } from "../parts.ts";
 import { chooseSoftware, chosenSoftware } from "../software.ts";

@@ -1,6 +1,6 @@
 import { byId } from "../../../../../src/pages/shared/page.ts";
-import type { Patient } from "../../../../../src/shared/patients.ts";
-import type { Appointment } from "../../../../../src/shared/schedule.ts";
+import type { Patient } from "../../../../../src/shared/records/patients.ts";
+import type { Appointment } from "../../../../../src/shared/records/schedule.ts";
 import type { Area } from "../Area.ts";
 import { note, onPress, onSubmit, row, say, tarnel } from "../parts.ts";
 import { chosenSoftware } from "../software.ts";

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { Signer, signableSha256 } from "../../../engine/signing.ts";
+import { Signer, signableSha256 } from "../../../engine/library/signing.ts";
 import type { Practice, ServerArea } from "../route.ts";
 import { type FeedTrouble, PagedFeed } from "./PagedFeed.ts";
 

@@ -1,7 +1,7 @@
 // What a clinician may ask the practice's model. The calls are scripted; what it then says comes from the tools' answers.
 
-import type { PatientSummary } from "../../../../../src/shared/patients.ts";
-import type { Appointment } from "../../../../../src/shared/schedule.ts";
+import type { PatientSummary } from "../../../../../src/shared/records/patients.ts";
+import type { Appointment } from "../../../../../src/shared/records/schedule.ts";
 import { dayFromToday } from "../../../day.ts";
 import type { Play } from "./play.ts";
 import { call, type Reply } from "./reply.ts";

@@ -1,5 +1,5 @@
 import { clamp } from "../../../../shared/clamp.ts";
-import type { UpdateAppointmentResult } from "../../../../shared/schedule.ts";
+import type { UpdateAppointmentResult } from "../../../../shared/records/schedule.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Database, Statements } from "../connection/database.ts";
 import { BrokenOffError } from "../connection/exchange.ts";

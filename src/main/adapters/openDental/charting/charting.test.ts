@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { breakingWire } from "../../../../../dev/practice/database/breakingWire.ts";
 import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
 import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
-import type { OdontogramPayload, OdontogramPushResult } from "../../../../shared/writes.ts";
+import type { OdontogramPayload, OdontogramPushResult } from "../../../../shared/records/writes.ts";
 import { type Database, openDatabase } from "../connection/database.ts";
 import { compileOdontogramPlan, pushOdontogram, verifyPlanItemsPresent } from "./pushOdontogram.ts";
 

@@ -3,7 +3,7 @@ import type {
   OdontogramPushResult,
   PlanItemPreview,
   WriteItemOutcome,
-} from "../../../../shared/writes.ts";
+} from "../../../../shared/records/writes.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Database } from "../connection/database.ts";
 import { BrokenOffError } from "../connection/exchange.ts";

@@ -1,4 +1,4 @@
-import type { ConnectionTestResult } from "../../../../shared/adapter.ts";
+import type { ConnectionTestResult } from "../../../../shared/records/adapter.ts";
 import { messageOf } from "../../../base/log.ts";
 import { getCredentials } from "../../credentials.ts";
 import { type OpenDentalCreds, openDentalCredsSchema } from "./credentials.ts";

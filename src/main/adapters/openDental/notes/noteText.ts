@@ -1,4 +1,4 @@
-import type { NotePayload } from "../../../../shared/writes.ts";
+import type { NotePayload } from "../../../../shared/records/writes.ts";
 import { commlogMarker, encounterDateTime } from "../encounter.ts";
 
 /** A note as it is written, wherever it lands. */

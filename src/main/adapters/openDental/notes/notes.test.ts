@@ -3,7 +3,7 @@ import { breakingWire } from "../../../../../dev/practice/database/breakingWire.
 import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
 import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
 import { PATIENCE_MS } from "../../../../../test/patience.ts";
-import type { NotePayload } from "../../../../shared/writes.ts";
+import type { NotePayload } from "../../../../shared/records/writes.ts";
 import { type Database, openDatabase } from "../connection/database.ts";
 import { verifyCommlogNote } from "./commlog.ts";
 import { pushNote } from "./pushNote.ts";

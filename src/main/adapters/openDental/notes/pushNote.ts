@@ -1,4 +1,4 @@
-import type { NotePayload, PushNoteResult } from "../../../../shared/writes.ts";
+import type { NotePayload, PushNoteResult } from "../../../../shared/records/writes.ts";
 import { log, messageOf } from "../../../base/log.ts";
 import { type Database, NoTurnError } from "../connection/database.ts";
 import { BrokenOffError } from "../connection/exchange.ts";

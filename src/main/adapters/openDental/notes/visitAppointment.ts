@@ -1,4 +1,4 @@
-import type { NotePayload } from "../../../../shared/writes.ts";
+import type { NotePayload } from "../../../../shared/records/writes.ts";
 import { localDay } from "../../../base/localDay.ts";
 import type { Statements } from "../connection/database.ts";
 import { encounterDateTime, pickVisitAppointment } from "../encounter.ts";

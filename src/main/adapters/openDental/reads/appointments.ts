@@ -1,5 +1,5 @@
-import type { AppointmentRange } from "../../../../shared/adapter.ts";
-import type { Appointment } from "../../../../shared/schedule.ts";
+import type { AppointmentRange } from "../../../../shared/records/adapter.ts";
+import type { Appointment } from "../../../../shared/records/schedule.ts";
 import type { Database, Value } from "../connection/database.ts";
 import { filled, fromWallClock, joinName, rowNumber, toIsoOrNull, wholeNumber } from "../values.ts";
 

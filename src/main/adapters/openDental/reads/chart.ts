@@ -6,7 +6,7 @@ import {
   type RecordRead,
   type ToothInitial,
   wrapDentalChartRead,
-} from "../../../../shared/record.ts";
+} from "../../../../shared/records/record.ts";
 import { log, messageOf } from "../../../base/log.ts";
 import type { Database } from "../connection/database.ts";
 import {

@@ -1,4 +1,4 @@
-import type { Note } from "../../../../shared/record.ts";
+import type { Note } from "../../../../shared/records/record.ts";
 import type { Database } from "../connection/database.ts";
 import { toIsoOrNull } from "../values.ts";
 

@@ -1,5 +1,5 @@
 import { clamp } from "../../../../shared/clamp.ts";
-import type { OverviewPatient, Patient, PatientSummary, PatientsSummary } from "../../../../shared/patients.ts";
+import type { OverviewPatient, Patient, PatientSummary, PatientsSummary } from "../../../../shared/records/patients.ts";
 import type { Database, Value } from "../connection/database.ts";
 import { formatDate, rowOfId, toIsoOrNull } from "../values.ts";
 

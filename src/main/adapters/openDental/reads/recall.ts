@@ -1,4 +1,4 @@
-import type { RecallSummary, TendwellRiskRow, TendwellRiskRows } from "../../../../shared/patients.ts";
+import type { RecallSummary, TendwellRiskRow, TendwellRiskRows } from "../../../../shared/records/patients.ts";
 import type { Database } from "../connection/database.ts";
 import { optionalSchemaAvailable, TENDWELL_OPTIONAL_SCHEMA } from "../connection/schema.ts";
 import { formatDate, toIsoOrNull } from "../values.ts";

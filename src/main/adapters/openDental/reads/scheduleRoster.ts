@@ -1,4 +1,4 @@
-import type { OperatoryColumn, ProviderRosterEntry, ScheduleRoster } from "../../../../shared/schedule.ts";
+import type { OperatoryColumn, ProviderRosterEntry, ScheduleRoster } from "../../../../shared/records/schedule.ts";
 import type { Database } from "../connection/database.ts";
 import { optionalSchemaAvailable, SCHEDULE_ROSTER_OPTIONAL_SCHEMA } from "../connection/schema.ts";
 import { filled, joinName, rowNumber } from "../values.ts";

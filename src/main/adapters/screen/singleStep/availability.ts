@@ -1,6 +1,6 @@
-import type { AvailabilityOptions } from "../../../../shared/adapter.ts";
 import { isJsonObject, textOr } from "../../../../shared/json.ts";
-import type { AvailabilityResult, AvailabilitySlot } from "../../../../shared/schedule.ts";
+import type { AvailabilityOptions } from "../../../../shared/records/adapter.ts";
+import type { AvailabilityResult, AvailabilitySlot } from "../../../../shared/records/schedule.ts";
 import { counted } from "../../../../shared/text.ts";
 import { pause } from "../../../base/timing.ts";
 import { StoppedBeforeStartError } from "../../../engine/gates/MouseTurn.ts";

@@ -1,5 +1,5 @@
-import type { BookingResult } from "../../../../shared/schedule.ts";
-import type { BookingRequest } from "../../../../shared/writes.ts";
+import type { BookingResult } from "../../../../shared/records/schedule.ts";
+import type { BookingRequest } from "../../../../shared/records/writes.ts";
 import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { parseLastJsonObject } from "../../../engine/output/result.ts";
 import { runCUACommand } from "../../../engine/run/command.ts";

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { counted } from "../../../../shared/text.ts";
-import { chartsTempDir, discardFiles } from "../../../base/folders.ts";
-import { writeWhole } from "../../../base/wholeFile.ts";
+import { chartsTempDir, discardFiles } from "../../../base/files/folders.ts";
+import { writeWhole } from "../../../base/files/wholeFile.ts";
 import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { type ChartOdontogramResult, runChartOdontogramWorkflow } from "../../../engine/workflows.ts";
 import { type PmsScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";

@@ -1,5 +1,5 @@
-import type { TendwellRiskRow, TendwellRiskRows } from "../../../../shared/patients.ts";
-import { chartsTempDir, discardFiles } from "../../../base/folders.ts";
+import type { TendwellRiskRow, TendwellRiskRows } from "../../../../shared/records/patients.ts";
+import { chartsTempDir, discardFiles } from "../../../base/files/folders.ts";
 import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { parseRecallJsonl } from "../../../engine/rows/recallRows.ts";
 import type { PaneText } from "../../../engine/rows/schedulePanes.ts";

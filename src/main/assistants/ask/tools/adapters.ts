@@ -1,5 +1,5 @@
 // Who serves a tool. Open Dental's two adapters lend each other what the other lacks: the database, and the screen.
-import type { PMSAdapter } from "../../../../shared/adapter.ts";
+import type { PMSAdapter } from "../../../../shared/records/adapter.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
 
 export const DIRECT_OPEN_DENTAL = "open-dental";

@@ -3,10 +3,10 @@ import { breakingWire } from "../../../../../dev/practice/database/breakingWire.
 import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
 import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
 import { startWebApp } from "../../../../../dev/practice/webApp/server.ts";
-import { builtWith } from "../../../../../test/builtWith.ts";
-import { freshHome } from "../../../../../test/freshHome.ts";
+import { builtWith } from "../../../../../test/support/builtWith.ts";
+import { freshHome } from "../../../../../test/support/freshHome.ts";
 import type { ApprovalAsk } from "../../../../shared/channels/assistants.ts";
-import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { type Database, openDatabase } from "../../../adapters/openDental/connection/database.ts";
 import { adapterRegistry, openDental } from "../../../adapters/registry.ts";
 import { saveSettings } from "../../../base/settings.ts";

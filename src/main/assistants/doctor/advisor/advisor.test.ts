@@ -1,9 +1,9 @@
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
 import { call, type Reply } from "../../../../../dev/practice/webApp/routes/model/reply.ts";
 import { startWebApp } from "../../../../../dev/practice/webApp/server.ts";
-import { builtWith } from "../../../../../test/builtWith.ts";
-import { freshHome } from "../../../../../test/freshHome.ts";
 import { PATIENCE_MS } from "../../../../../test/patience.ts";
+import { builtWith } from "../../../../../test/support/builtWith.ts";
+import { freshHome } from "../../../../../test/support/freshHome.ts";
 import { clearRuntimeOverrides, getRuntimeEnvOverrides } from "../../../engine/process/overrides.ts";
 import { approveTool, setApprovalSink } from "../tools/approval.ts";
 import { openIntegrationDoctor } from "../wizard/activeWizard.ts";

@@ -1,9 +1,9 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { putOverride, readOverrides } from "../../../../../dev/practice/engine/clinicConfig.ts";
 import { makeEngineHome } from "../../../../../dev/practice/engine/home.ts";
+import { putOverride, readOverrides } from "../../../../../dev/practice/engine/library/clinicConfig.ts";
 import { wish } from "../../../../../dev/practice/engine/wishes.ts";
-import { freshHome } from "../../../../../test/freshHome.ts";
+import { freshHome } from "../../../../../test/support/freshHome.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
 import {
   clearRuntimeOverrides,

@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { parseJsonObject } from "../../../../shared/json.ts";
 import { counted } from "../../../../shared/text.ts";
-import { chartsTempDir } from "../../../base/folders.ts";
+import { chartsTempDir } from "../../../base/files/folders.ts";
 import { messageOf } from "../../../base/log.ts";
 import { countUpTo, type ToolInput } from "../../chat/tools.ts";
 import { readRecentEntries } from "../../journal.ts";

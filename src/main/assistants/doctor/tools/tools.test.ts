@@ -2,7 +2,7 @@ import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { PracticeDesktop } from "../../../../../dev/practice/desktop/PracticeDesktop.ts";
-import { freshHome } from "../../../../../test/freshHome.ts";
+import { freshHome } from "../../../../../test/support/freshHome.ts";
 import { clearRuntimeOverrides, getRuntimeEnvOverrides } from "../../../engine/process/overrides.ts";
 import { useDesktop } from "../../../platform/desktop.ts";
 import { emptyDesktop } from "../../../platform/emptyDesktop.ts";

@@ -4,9 +4,9 @@ import { basename, join } from "node:path";
 import type { DoctorSessionRecord, DoctorSessionRow, DoctorState } from "../../../../shared/channels/assistants.ts";
 import { parseJsonObject } from "../../../../shared/json.ts";
 import { compareTexts } from "../../../base/compareTexts.ts";
-import { discardFiles, userDataPath } from "../../../base/folders.ts";
+import { discardFiles, userDataPath } from "../../../base/files/folders.ts";
+import { writeWhole } from "../../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../../base/log.ts";
-import { writeWhole } from "../../../base/wholeFile.ts";
 import { newestFirst } from "../newestFirst.ts";
 
 const SESSIONS_KEPT = 50;

@@ -1,7 +1,7 @@
 // The one row in which the engine says how much of a chart it was to read, and how much it did.
 
 import { isJsonObject } from "../../../../shared/json.ts";
-import type { ChartScopeSummary } from "../../../../shared/record.ts";
+import type { ChartScopeSummary } from "../../../../shared/records/record.ts";
 import { type EngineRow, fieldText } from "../engineRow.ts";
 import { columnNumber, columnText, columnValue } from "./columns.ts";
 

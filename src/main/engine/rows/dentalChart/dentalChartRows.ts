@@ -7,7 +7,7 @@ import type {
   DentalChartRead,
   PerioExam,
   PerioMeasure,
-} from "../../../../shared/record.ts";
+} from "../../../../shared/records/record.ts";
 import { compareTexts } from "../../../base/compareTexts.ts";
 import type { EngineRow } from "../engineRow.ts";
 import { partitionChartScopeRows } from "./chartScopeRows.ts";

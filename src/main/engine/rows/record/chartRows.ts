@@ -1,6 +1,6 @@
 // The charted teeth among a record's rows, in a form that belongs to no one practice software.
 import { isJsonObject } from "../../../../shared/json.ts";
-import type { UniversalChartRow } from "../../../../shared/recordRows.ts";
+import type { UniversalChartRow } from "../../../../shared/records/recordRows.ts";
 import { type EngineRow, fieldText } from "../engineRow.ts";
 
 export const CHART_SECTIONS = ["chart", "odontogram", "tooth_chart"];

@@ -1,5 +1,5 @@
 // Whether what the pane shows answers to what was asked for: the patient's name, and the appointment's time and column.
-import type { AppointmentBlock } from "../../../../shared/adapter.ts";
+import type { AppointmentBlock } from "../../../../shared/records/adapter.ts";
 import type { EngineRow } from "../engineRow.ts";
 import { paneText } from "./paneRows.ts";
 

@@ -1,6 +1,6 @@
 // Who the engine found when it looked a list of names up.
 import { z } from "zod";
-import type { PatientIdentity } from "../../../../shared/record.ts";
+import type { PatientIdentity } from "../../../../shared/records/record.ts";
 import { fieldText } from "../engineRow.ts";
 
 const CAPTURED_VIA = ["dom", "url", "title", "vision"] as const;

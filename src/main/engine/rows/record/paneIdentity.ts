@@ -1,6 +1,6 @@
 // The gate that decides whether the pane which the engine saw may stand for whose record this is.
-import type { AppointmentBlock } from "../../../../shared/adapter.ts";
-import type { PatientIdentity } from "../../../../shared/record.ts";
+import type { AppointmentBlock } from "../../../../shared/records/adapter.ts";
+import type { PatientIdentity } from "../../../../shared/records/record.ts";
 import type { EngineRow } from "../engineRow.ts";
 import { blockEcho, clockMinutes, type Echo, paneNameEcho } from "./echoes.ts";
 import { type ProvenanceVerdict, paneText, provenanceVerdict, type RecordIdentityPartition } from "./paneRows.ts";

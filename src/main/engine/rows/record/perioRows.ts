@@ -1,6 +1,6 @@
 // The periodontal exams among a record's rows. One value that can't be read exactly costs its whole row.
 import { isJsonObject } from "../../../../shared/json.ts";
-import { PERIO_ROW_SITES, type PerioSite, type UniversalPerioRow } from "../../../../shared/recordRows.ts";
+import { PERIO_ROW_SITES, type PerioSite, type UniversalPerioRow } from "../../../../shared/records/recordRows.ts";
 import { type EngineRow, fieldText } from "../engineRow.ts";
 import { perioDateReadings } from "./perioDates.ts";
 

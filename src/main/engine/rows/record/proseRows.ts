@@ -1,7 +1,7 @@
 // What a record says in words. The rows go into their lists as the engine wrote them.
 import { isJsonObject } from "../../../../shared/json.ts";
-import type { PatientIdentity, RecordRead } from "../../../../shared/record.ts";
-import type { ProseSections } from "../../../../shared/recordRows.ts";
+import type { PatientIdentity, RecordRead } from "../../../../shared/records/record.ts";
+import type { ProseSections } from "../../../../shared/records/recordRows.ts";
 import { partitionChartScopeRows } from "../dentalChart/chartScopeRows.ts";
 import { type EngineRow, fieldText } from "../engineRow.ts";
 import { withoutAccents } from "./echoes.ts";

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { AppointmentBlock } from "../../../../shared/adapter.ts";
+import type { AppointmentBlock } from "../../../../shared/records/adapter.ts";
 import { partitionUniversalChartRows } from "./chartRows.ts";
 import { clockMinutes, paneNameEcho } from "./echoes.ts";
 import { normalizeCuaIdentityRows } from "./lookedUpRows.ts";

@@ -1,6 +1,6 @@
 // Why a record read went as it did, for support: counts, flags and fixed words, and nothing of the patient.
-import type { PatientIdentity } from "../../../../shared/record.ts";
-import type { RecordPartialRule, RecordReadTrace } from "../../../../shared/recordRows.ts";
+import type { PatientIdentity } from "../../../../shared/records/record.ts";
+import type { RecordPartialRule, RecordReadTrace } from "../../../../shared/records/recordRows.ts";
 import { NO_ROWS, type RecordRowSummary } from "./recordRows.ts";
 
 export type RecordIdentityTrace = ReturnType<typeof identityTraceFields>;

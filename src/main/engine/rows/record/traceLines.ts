@@ -1,5 +1,5 @@
 // What a record read says under the tag "[record]". The main log keeps these lines, so none holds a word from the screen.
-import type { RecordPartialRule } from "../../../../shared/recordRows.ts";
+import type { RecordPartialRule } from "../../../../shared/records/recordRows.ts";
 import type { PaneIdentityTrace } from "./paneIdentity.ts";
 import type { RecordRowSummary } from "./recordRows.ts";
 import type { RecordIdentityTrace, RecordReadStart } from "./trace.ts";

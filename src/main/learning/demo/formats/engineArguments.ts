@@ -1,7 +1,7 @@
 // How the engine names what a demo teaches.
 import type { DemoStartRequest } from "../../../../shared/channels/learning.ts";
-import { coreJobDef } from "../../../../shared/coreJobs.ts";
-import { toFailureCode } from "../../../../shared/failure.ts";
+import { coreJobDef } from "../../../../shared/runs/coreJobs.ts";
+import { toFailureCode } from "../../../../shared/runs/failure.ts";
 
 export type DemoTask = DemoStartRequest["task"];
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { FrameVerdict } from "../../../../shared/frameMatch.ts";
+import type { FrameVerdict } from "../../../../shared/chrome/frameMatch.ts";
 import { PictureGate } from "./PictureGate.ts";
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,7 +1,7 @@
 // Which of the capture helper's pictures are handed on: none that repeats, none that is blank, and none while they
 // don't show what is really on the screen.
 
-import type { FrameVerdict } from "../../../../shared/frameMatch.ts";
+import type { FrameVerdict } from "../../../../shared/chrome/frameMatch.ts";
 import { withTimeout } from "../../../base/timing.ts";
 import type { LiveFrame } from "./helperProtocol.ts";
 

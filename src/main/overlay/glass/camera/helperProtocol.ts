@@ -1,5 +1,5 @@
 // What the engine's capture helper says: frames of "CVC1", two lengths, a JSON header and a payload.
-import type { Rect } from "../../../../shared/chromeGeometry.ts";
+import type { Rect } from "../../../../shared/chrome/chromeGeometry.ts";
 import { parseJsonObject } from "../../../../shared/json.ts";
 import { isJpeg } from "../pictures.ts";
 

@@ -9,7 +9,7 @@ import {
   MATCH_COLS,
   MATCH_ROWS,
   maskCells,
-} from "../../../../shared/frameMatch.ts";
+} from "../../../../shared/chrome/frameMatch.ts";
 import { paintedChromeRects } from "../../shield/paintedChrome.ts";
 import { toPhysical } from "../../window/bounds.ts";
 import { grabDisplay, nativeImageLooksBlank } from "../pictures.ts";

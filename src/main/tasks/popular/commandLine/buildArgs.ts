@@ -1,8 +1,8 @@
 // The engine's command line for each popular task. A value that can't be used is left off.
 
 import { clamp } from "../../../../shared/clamp.ts";
-import { isSkillTaskId } from "../../../../shared/lane.ts";
-import type { PopularTaskId } from "../../../../shared/popularTasks.ts";
+import { isSkillTaskId } from "../../../../shared/runs/lane.ts";
+import type { PopularTaskId } from "../../../../shared/runs/popularTasks.ts";
 import { isCalendarDay } from "../../../base/localDay.ts";
 import { resolveChartScope } from "./chartScope.ts";
 import { goalForEngine, paramStr, type TaskParams } from "./params.ts";

@@ -1,7 +1,7 @@
 // How much of a chart's history a read brings back, and how the person is told.
 
 import { isJsonObject } from "../../../../shared/json.ts";
-import type { PopularTaskId } from "../../../../shared/popularTasks.ts";
+import type { PopularTaskId } from "../../../../shared/runs/popularTasks.ts";
 import { paramStr, type TaskParams } from "./params.ts";
 
 export interface ChartScope {

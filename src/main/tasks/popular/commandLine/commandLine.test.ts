@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { PopularTaskId } from "../../../../shared/popularTasks.ts";
+import type { PopularTaskId } from "../../../../shared/runs/popularTasks.ts";
 import { buildArgs } from "./buildArgs.ts";
 import { chartReadSurname, chartReadTaskLabel } from "./chartScope.ts";
 import { gateParams } from "./gates.ts";

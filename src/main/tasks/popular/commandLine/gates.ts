@@ -1,5 +1,5 @@
 // An engine refuses a flag that it doesn't know, so newer features go only to one that is known to be new enough.
-import type { PopularTaskId } from "../../../../shared/popularTasks.ts";
+import type { PopularTaskId } from "../../../../shared/runs/popularTasks.ts";
 import { CHART_SCOPE_TASKS } from "./chartScope.ts";
 import { type TaskParams, without } from "./params.ts";
 

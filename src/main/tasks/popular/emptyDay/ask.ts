@@ -1,6 +1,6 @@
 // "Import another day?": the question that takes the place of a last pane when the schedule was empty.
-import type { KeyboardPms, QuestionState } from "../../../../shared/overlayState.ts";
-import type { EmptyDayChoice } from "../../../../shared/popularTasks.ts";
+import type { KeyboardPms, QuestionState } from "../../../../shared/chrome/overlayState.ts";
+import type { EmptyDayChoice } from "../../../../shared/runs/popularTasks.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { OverlayHandle } from "../../../overlay/ownerHandle.ts";
 import type { EmptyDayAskKind } from "./claim.ts";

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
-import type { QuestionState } from "../../../../shared/overlayState.ts";
-import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import type { QuestionState } from "../../../../shared/chrome/overlayState.ts";
+import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { askEmptyDayOnScreen, emptyDayAnswers } from "./ask.ts";
 import { coerceEmptyDay, emptyDayAskKind } from "./claim.ts";
 import { parseTypedDay } from "./typedDay.ts";

@@ -1,5 +1,5 @@
 // How a popular task ends for the person: with a question, a card to settle it, or a pane that says how it went.
-import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { counted } from "../../../../shared/text.ts";
 import { localDay } from "../../../base/localDay.ts";
 import { publicFailureDetail } from "../../../engine/output/sentences.ts";

@@ -1,7 +1,7 @@
 // What the engine said of its own run, or what can be said when it didn't.
 
 import { isJsonObject } from "../../../../shared/json.ts";
-import type { PopularTaskId, PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import type { PopularTaskId, PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { type EngineRow, fieldText } from "../../../engine/rows/engineRow.ts";
 import { coerceSkillTaskSignature } from "../../receipts/coerce.ts";
 

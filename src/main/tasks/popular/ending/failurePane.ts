@@ -1,6 +1,6 @@
 // The pane of a failed run. It stays up after the run, so that the person can have the job corrected.
-import type { ErrorState } from "../../../../shared/overlayState.ts";
-import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import type { ErrorState } from "../../../../shared/chrome/overlayState.ts";
+import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { withFailureContext, withRefusedCorrection } from "../../../watchtower/notices/failureContext.ts";
 import { letPersonCorrect } from "../../corrections/chooser.ts";
 import type { PmsScreen } from "../../screen/pmsScreen.ts";

@@ -1,7 +1,7 @@
 // What follows every run that took the machine, however it ended. The next run may have begun by now, so nothing here
 // touches the screen, or a file that isn't this run's own.
-import { SKILL_TRUST_LEVELS } from "../../../../shared/lane.ts";
-import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import { SKILL_TRUST_LEVELS } from "../../../../shared/runs/lane.ts";
+import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { log, messageOf } from "../../../base/log.ts";
 import { readEnvelope } from "../../../preferences/envelope.ts";
 import { bumpApplied } from "../../../preferences/ledgers/applied.ts";

@@ -1,5 +1,5 @@
 // Everything that a run left, put together: the engine's verdict, its receipt, its rows, and what can't be trusted.
-import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { log, messageOf } from "../../../base/log.ts";
 import { measureCapture } from "../../../engine/handOff/measureCapture.ts";
 import { parseLastJsonObject } from "../../../engine/output/result.ts";

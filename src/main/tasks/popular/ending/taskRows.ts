@@ -1,7 +1,7 @@
 // The rows that a read run left, as its caller gets them.
 import { readFileSync, statSync } from "node:fs";
 import { isJsonObject } from "../../../../shared/json.ts";
-import type { PopularTaskId } from "../../../../shared/popularTasks.ts";
+import type { PopularTaskId } from "../../../../shared/runs/popularTasks.ts";
 import { log } from "../../../base/log.ts";
 import { type EngineRow, parseJsonLines } from "../../../engine/rows/engineRow.ts";
 import { describeJoin, joinCalendarSidecarRows } from "../../../engine/rows/identityRows.ts";

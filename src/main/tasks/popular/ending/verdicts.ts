@@ -1,6 +1,6 @@
 // Hands a finished run to those who take the person's word on it: the settle card, or the chooser of a correction.
-import { RISK_CLASSES, type RiskClass } from "../../../../shared/lane.ts";
-import type { PopularTaskResult } from "../../../../shared/popularTasks.ts";
+import { RISK_CLASSES, type RiskClass } from "../../../../shared/runs/lane.ts";
+import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import type { FailedRunCorrection } from "../../corrections/chooser.ts";
 import type { FinishedJob } from "../../corrections/finishedJob.ts";
 import type { PmsScreen } from "../../screen/pmsScreen.ts";

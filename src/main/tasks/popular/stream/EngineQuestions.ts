@@ -1,9 +1,9 @@
 import type { ChildProcess } from "node:child_process";
 import { isJsonObject, parseJson } from "../../../../shared/json.ts";
-import { discardFiles } from "../../../base/folders.ts";
+import { discardFiles } from "../../../base/files/folders.ts";
+import { writeWhole } from "../../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../../base/log.ts";
 import { every } from "../../../base/timing.ts";
-import { writeWhole } from "../../../base/wholeFile.ts";
 import { fieldText } from "../../../engine/rows/engineRow.ts";
 import { answerTypingActive } from "../../../overlay/window/keyboard.ts";
 import type { PmsScreen } from "../../screen/pmsScreen.ts";

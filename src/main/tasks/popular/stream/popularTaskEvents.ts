@@ -1,6 +1,6 @@
 // Which page follows which run: it alone hears the run's deltas, and it alone may answer its questions.
 import { IPC } from "../../../../shared/channels/index.ts";
-import type { PopularTaskDelta } from "../../../../shared/popularTasks.ts";
+import type { PopularTaskDelta } from "../../../../shared/runs/popularTasks.ts";
 import { log } from "../../../base/log.ts";
 import { type MergedBursts, mergeBursts } from "../../../overlay/bursts.ts";
 import { presses } from "../../../overlay/waits/presses.ts";

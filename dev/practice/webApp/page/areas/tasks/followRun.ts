@@ -1,5 +1,5 @@
 // A run as it goes: its status, its steps, and its question with a button for each answer.
-import type { PopularTaskDelta } from "../../../../../../src/shared/popularTasks.ts";
+import type { PopularTaskDelta } from "../../../../../../src/shared/runs/popularTasks.ts";
 import { button, element, say, tarnel } from "../../parts.ts";
 
 const MARKS = { ok: "✓", failed: "✗", skipped: "–", held: "‖" };

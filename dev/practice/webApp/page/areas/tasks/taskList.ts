@@ -1,5 +1,5 @@
 // The tasks that a page may ask for, and what a person fills in for each.
-import type { POPULAR_TASK_IDS } from "../../../../../../src/shared/popularTasks.ts";
+import type { POPULAR_TASK_IDS } from "../../../../../../src/shared/runs/popularTasks.ts";
 import { dayFromToday } from "../../../../day.ts";
 
 export type PageTaskId = (typeof POPULAR_TASK_IDS)[number];

@@ -1,4 +1,4 @@
-import type { PlanCoverage } from "../../../../../shared/writes.ts";
+import type { PlanCoverage } from "../../../../../shared/records/writes.ts";
 import { PROC_STATUS_CN, PROC_STATUS_EC } from "../../procStatus.ts";
 import type { ConditionMap, ResolveContext } from "./conditionMap.ts";
 import { isGap, type NewFinding, toothFindings, toothState } from "./findings.ts";

@@ -1,7 +1,7 @@
 // The fixed tasks that only read. No write can be started from here.
 
 import { textOr } from "../../../../../shared/json.ts";
-import type { PopularTaskId } from "../../../../../shared/popularTasks.ts";
+import type { PopularTaskId } from "../../../../../shared/runs/popularTasks.ts";
 import { mintRunId } from "../../../../watchtower/runIds.ts";
 import { countUpTo, type ToolInput } from "../../../chat/tools.ts";
 import { cuaWriteAdapterFor } from "../adapters.ts";

@@ -1,5 +1,5 @@
-import type { PMSAdapter } from "../../../../../shared/adapter.ts";
-import type { PatientSummary, PatientsSummary } from "../../../../../shared/patients.ts";
+import type { PMSAdapter } from "../../../../../shared/records/adapter.ts";
+import type { PatientSummary, PatientsSummary } from "../../../../../shared/records/patients.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { messageOf } from "../../../../base/log.ts";
 import { countUpTo } from "../../../chat/tools.ts";

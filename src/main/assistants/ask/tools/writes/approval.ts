@@ -1,5 +1,5 @@
 // What the write tools share: each looks its target up, shows a card, and writes only after a yes.
-import type { Patient } from "../../../../../shared/patients.ts";
+import type { Patient } from "../../../../../shared/records/patients.ts";
 import { clip } from "../../../../../shared/text.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { classifyChangeKind } from "../../../approvals/changeKinds.ts";

@@ -1,4 +1,4 @@
-import type { PatientSummary } from "../../../../../shared/patients.ts";
+import type { PatientSummary } from "../../../../../shared/records/patients.ts";
 import { clip, oneLine } from "../../../../../shared/text.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { brokeOff } from "../../../../tasks/popular/ending/engineVerdict.ts";

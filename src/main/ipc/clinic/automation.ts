@@ -1,0 +1,52 @@
+import type { WebContents } from "electron";
+import { IPC } from "../../../shared/channels/index.ts";
+import { cancelAutomationByUser } from "../../overlay/activity/cancelAutomation.ts";
+import { noteOverlayChromeRects } from "../../overlay/shield/paintedChrome.ts";
+import { endLiveCallDrag, setLiveCallMouseInteractive, startLiveCallDrag } from "../../overlay/side/liveCall.ts";
+import { endSnippetDrag, setSnippetMouseInteractive, startSnippetDrag } from "../../overlay/side/snippet.ts";
+import { presses } from "../../overlay/waits/presses.ts";
+import { requestTeach } from "../../overlay/waits/teach.ts";
+import { endOverlayDrag, setOverlayGrow, startOverlayDrag } from "../../overlay/window/cardMoves.ts";
+import { setOverlayMouseInteractive } from "../../overlay/window/clickThrough.ts";
+import { setOverlayTextEntry } from "../../overlay/window/keyboard.ts";
+import { noteOverlayPainted } from "../../overlay/window/reveal.ts";
+import { roleOf } from "../../webApp/windows.ts";
+import { did, handle, listen } from "../handle.ts";
+
+export function handleAutomationRequests(): void {
+  handle({
+    CANCEL_AUTOMATION: cancelAutomationByUser,
+    ANSWER_AUTOMATION: ({ choice }, page) => did(presses.emit("answer", choice, roleOf(page) === "overlay")),
+    RETRY_AUTOMATION: () => did(presses.emit("retry")),
+    DISMISS_AUTOMATION: () => did(presses.emit("dismiss")),
+    FINISH_AUTOMATION: () => did(presses.emit("finish")),
+
+    SETTLE_APPROVE: () => did(presses.emit("verdict", "approved")),
+    SETTLE_REFINE: () => did(presses.emit("verdict", "refine")),
+    SETTLE_DISMISS: () => did(presses.emit("verdict", "dismissed")),
+    AUTOMATION_REQUEST_TEACH: requestTeach,
+
+    OVERLAY_PAINTED: (_, page) => did(noteOverlayPainted(page)),
+    SET_OVERLAY_MOUSE_INTERACTIVE: ({ interactive }, page) => did(cardOf(page).hover(interactive)),
+    OVERLAY_TEXT_ENTRY: ({ active, focus }) => ({
+      ok: true,
+      focused: setOverlayTextEntry({ active: active === true, focus: focus === true }),
+    }),
+    SET_OVERLAY_GROW: ({ extraPx }) => did(setOverlayGrow(extraPx)),
+    START_OVERLAY_DRAG: (_, page) => did(cardOf(page).startDrag()),
+    END_OVERLAY_DRAG: (_, page) => did(cardOf(page).endDrag()),
+  });
+  listen(IPC.OVERLAY_CHROME_RECTS, ({ rects }) => noteOverlayChromeRects(rects));
+}
+
+/** The pages of three windows tell of the pointer on the same channels, each for its own window. */
+function cardOf(page: WebContents) {
+  switch (roleOf(page)) {
+    case "live-call":
+      return { hover: setLiveCallMouseInteractive, startDrag: startLiveCallDrag, endDrag: endLiveCallDrag };
+    case "snippet":
+      return { hover: setSnippetMouseInteractive, startDrag: startSnippetDrag, endDrag: endSnippetDrag };
+    default:
+      return { hover: setOverlayMouseInteractive, startDrag: startOverlayDrag, endDrag: endOverlayDrag };
+  }
+}

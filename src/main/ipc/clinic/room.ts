@@ -1,0 +1,21 @@
+import { getRoomListenerStatus } from "../../room/listening.ts";
+import { getMicGuardStatus } from "../../room/micGuard/micGuard.ts";
+import { receiveRoomListenerCheckResult } from "../../room/relay/check.ts";
+import { receiveRoomListenerStartResult } from "../../room/relay/start.ts";
+import { noteRoomStartHandedOff } from "../../webApp/claims/recordingClaims.ts";
+import { handle } from "../handle.ts";
+
+export function handleRoomRequests(): void {
+  handle({
+    REPORT_ROOM_LISTENER_START: (report, page) => {
+      receiveRoomListenerStartResult(report, page.id);
+      // A report that comes too late still means that the page records.
+      if (report.ok) noteRoomStartHandedOff();
+    },
+    REPORT_ROOM_LISTENER_CHECK: (report, page) => {
+      receiveRoomListenerCheckResult(report, page.id);
+    },
+    GET_ROOM_LISTENER_STATUS: () => getRoomListenerStatus(),
+    MIC_GUARD_STATUS: () => getMicGuardStatus(),
+  });
+}
