@@ -15,5 +15,7 @@ export interface NarrationPage {
   openLive(address: string, protocols: string[]): { ok: boolean };
   /** The captions since the last call, and whether the stream has failed since. */
   drain(): { captions: NarrationCaption[]; failed: boolean };
-  stop(): Promise<{ ok: true; base64: string; mime: string } | { ok: false; error: string }>;
+  stop(): Promise<{ bytes: number; mime: string }>;
+  /** These bytes of what was recorded until the stop, in base64. */
+  audio(from: number, to: number): Promise<string>;
 }

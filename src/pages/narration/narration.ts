@@ -10,6 +10,7 @@ const METER_GAIN = 4;
 
 const slices: Blob[] = [];
 let recorder: MediaRecorder | null = null;
+let recorded = new Blob();
 let level: number | null = null;
 let stopMeter = () => {};
 
@@ -19,13 +20,14 @@ const narration: NarrationPage = {
   openLive: (address, protocols) => ({ ok: recorder !== null && openLive(address, protocols, slices) }),
   drain,
   stop,
+  audio,
 };
 Object.assign(window, { narration });
 
 async function start(): ReturnType<NarrationPage["start"]> {
   try {
-    const audio = { autoGainControl: false, echoCancellation: false, noiseSuppression: false };
-    const stream = await navigator.mediaDevices.getUserMedia({ audio, video: false });
+    const asItIs = { autoGainControl: false, echoCancellation: false, noiseSuppression: false };
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: asItIs, video: false });
     startMeter(stream);
     recorder = new MediaRecorder(stream, { mimeType: FORMATS.find((type) => MediaRecorder.isTypeSupported(type)) });
     recorder.addEventListener("dataavailable", ({ data }) => {
@@ -55,14 +57,18 @@ async function stop(): ReturnType<NarrationPage["stop"]> {
   }
   for (const track of stopping?.stream.getTracks() ?? []) track.stop();
   stopMeter();
+  recorded = new Blob(slices.splice(0));
+  return { bytes: recorded.size, mime };
+}
 
+async function audio(from: number, to: number): Promise<string> {
   const reader = new FileReader();
   await new Promise((resolve) => {
     reader.addEventListener("loadend", resolve);
-    reader.readAsDataURL(new Blob(slices.splice(0), { type: mime }));
+    reader.readAsDataURL(recorded.slice(from, to));
   });
-  if (typeof reader.result !== "string") return { ok: false, error: "read failed" };
-  return { ok: true, base64: reader.result.split(",")[1] ?? "", mime };
+  if (typeof reader.result !== "string") throw new Error("read failed");
+  return reader.result.split(",")[1] ?? "";
 }
 
 /** By a timer: a window that is never shown paints no frames. */

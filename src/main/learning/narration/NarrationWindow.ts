@@ -48,7 +48,10 @@ export class NarrationWindow {
   ): Promise<Awaited<ReturnType<NarrationPage[Name]>>> {
     this.#gone.signal.throwIfAborted();
     const answer = this.#window.webContents.executeJavaScript(`narration.${name}(...${JSON.stringify(values)})`);
-    return await this.#within(name === "stop" ? CAPTURE_STOP_TIMEOUT_MS : CAPTURE_START_TIMEOUT_MS, answer);
+    return await this.#within(
+      name === "stop" || name === "audio" ? CAPTURE_STOP_TIMEOUT_MS : CAPTURE_START_TIMEOUT_MS,
+      answer,
+    );
   }
 
   /** What it has recorded goes with it. */

@@ -8,6 +8,7 @@ import { liveCaptionsAddress, resolveDeepgramAuth } from "./speechService.ts";
 const LEVEL_POLL_MS = 400;
 const LIVE_AUTH_TIMEOUT_MS = 12_000;
 const LIVE_DRAIN_INTERVAL_MS = 300;
+const AUDIO_PIECE_BYTES = 1024 * 1024;
 
 export interface NarrationCaptureOptions {
   onCaption?(caption: NarrationCaption): void;
@@ -65,8 +66,7 @@ function runningCapture(window: NarrationWindow, options: NarrationCaptureOption
       finished = true;
       try {
         const stopped = await window.call("stop");
-        if (!stopped.ok) throw new Error(stopped.error);
-        return stopped.base64 ? { audio: Buffer.from(stopped.base64, "base64"), mimeType: stopped.mime } : null;
+        return stopped.bytes > 0 ? { audio: await fetchAudio(window, stopped.bytes), mimeType: stopped.mime } : null;
       } catch (error) {
         log("demoAudio", `narration finalize failed (silent demo): ${messageOf(error)}`);
         return null;
@@ -75,6 +75,15 @@ function runningCapture(window: NarrationWindow, options: NarrationCaptureOption
       }
     },
   };
+}
+
+/** In pieces: half an hour in one answer holds up the event loop, and on a slow computer outlasts a call's limit. */
+async function fetchAudio(window: NarrationWindow, bytes: number): Promise<Buffer<ArrayBuffer>> {
+  const pieces: Buffer[] = [];
+  for (let from = 0; from < bytes; from += AUDIO_PIECE_BYTES) {
+    pieces.push(Buffer.from(await window.call("audio", from, from + AUDIO_PIECE_BYTES), "base64"));
+  }
+  return Buffer.concat(pieces);
 }
 
 /** A stream that drops is not opened again. */
