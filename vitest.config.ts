@@ -13,8 +13,8 @@ export default defineConfig({
     execArgv: ["--import", import.meta.resolve("./dev/electron/register.ts")],
     globalSetup: ["test/setup/temporaryFiles.ts", "dev/practice/database/sharedServer.ts", "test/setup/sharedBuild.ts"],
     setupFiles: ["test/setup/quietLog.ts", "test/setup/noOutsideWorld.ts"],
-    // Tests of the whole program wait more than they work.
-    maxWorkers: availableParallelism() + 1,
+    // A test of the whole program keeps more than one core busy with its browser.
+    maxWorkers: Math.max(2, Math.round(availableParallelism() * 0.75)),
     testTimeout: 8 * PATIENCE_MS,
     hookTimeout: 3 * PATIENCE_MS,
     expect: { poll: { timeout: PATIENCE_MS } },

@@ -1,9 +1,7 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { type Program, startProgram } from "./program.ts";
-
-vi.setConfig({ testTimeout: 60_000 });
 
 /** The web app asks for the day's patients, and the engine begins to read them from the screen. */
 async function startReading(program: Program): Promise<void> {

@@ -2,15 +2,13 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import type { SoftwareName } from "../dev/practice/desktop/software.ts";
 import { learnCatalogue } from "../dev/practice/engine/home.ts";
 import { wish } from "../dev/practice/engine/wishes.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
 import { everythingIsBack } from "./support/onScreen.ts";
 import { keepScreenPicture } from "./support/pictures.ts";
-
-vi.setConfig({ testTimeout: 90_000 });
 
 let program: Program;
 let webApp: Page;

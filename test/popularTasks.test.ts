@@ -88,7 +88,8 @@ describe("a receptionist gives the agent a task", () => {
     engineIs({});
     const type = async (day: string) => {
       await overlay.getByPlaceholder("Type a day").fill(day);
-      await overlay.getByPlaceholder("Type a day").press("Enter");
+      // The window may be gone before the key is up again.
+      await overlay.keyboard.press("Enter").catch((error) => expect(overlay.isClosed(), error).toBe(true));
     };
     await type("some day");
     await overlay.getByText("couldn't tell which day that is").waitFor();

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { learnCatalogue } from "../dev/practice/engine/home.ts";
 import { changesInPms } from "../dev/practice/engine/pms/changes.ts";
 import { type EngineWishes, letGo, wish } from "../dev/practice/engine/wishes.ts";
@@ -13,8 +13,6 @@ import { Operator } from "./steps/Operator.ts";
 import { installs, startAt } from "./support/installedProgram.ts";
 import { actUntil, everythingIsBack } from "./support/onScreen.ts";
 import { keepScreenPicture } from "./support/pictures.ts";
-
-vi.setConfig({ testTimeout: 90_000 });
 
 const machine = tarnelMachineLabel();
 let program: Program;

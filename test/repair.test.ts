@@ -1,11 +1,9 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { installs, startAt, stateFile } from "./support/installedProgram.ts";
 import { keepScreenPicture } from "./support/pictures.ts";
 
-// The probes and the notice take their real time.
-vi.setConfig({ testTimeout: 400_000 });
 const LONG_MS = 120_000;
 
 test.concurrent("a deleted engine is found by two probes and reinstalled; the next process judges that and answers", async () => {

@@ -1,13 +1,10 @@
 import { globSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { ProgramRelease } from "../dev/practice/updates/ProgramReleases.ts";
 import { crash, openArea, type Program } from "./program.ts";
 import { HOUR, installs, offer, startAt, stateFile } from "./support/installedProgram.ts";
 import { keepScreenPicture } from "./support/pictures.ts";
-
-// Notices and ticks take their real time.
-vi.setConfig({ testTimeout: 300_000 });
 
 const updateNow = async (program: Program) =>
   (await (await program.page("main")).evaluate(() => window.corvaneTarnel.updateNow())).tarnel;
@@ -91,7 +88,9 @@ test.concurrent("a page that refuses, an installer that doesn't start and one th
   for (const installer of globSync(join(program.userData, "app-update/**/*.exe"))) rmSync(installer);
   await page.getByText("This is Tarnel 1.0.0.").waitFor();
   // Back would lead to the empty page that stood in the window meanwhile.
-  await page.waitForFunction(() => history.length === 1);
+  const line = await page.context().newCDPSession(page);
+  const history = async () => (await line.send("Page.getNavigationHistory")).entries.map(({ url }) => url);
+  await expect.poll(history).toEqual([`${program.webApp.origin}/`]);
 
   await program.said(/unstaged 1\.0\.1: installer_missing/, 60_000);
   await program.until("the card to go", async () => !(await hasCard(program)));

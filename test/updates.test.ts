@@ -2,14 +2,11 @@ import { execFileSync } from "node:child_process";
 import { existsSync, globSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Page, Route } from "playwright-core";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { letGo, wish } from "../dev/practice/engine/wishes.ts";
 import type { EngineRelease } from "../dev/practice/updates/EngineReleases.ts";
 import { openArea, type Program, startProgram } from "./program.ts";
 import { keepScreenPicture } from "./support/pictures.ts";
-
-// Each starts the program several times.
-vi.setConfig({ testTimeout: 240_000 });
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

@@ -1,4 +1,5 @@
 import type { EventEmitter } from "node:events";
+import { setTimeout as pause } from "node:timers/promises";
 import { EMPTY_PAGE } from "../chromium/browser.ts";
 import type { Page } from "../chromium/Page.ts";
 import { fromBrowser, toBrowser } from "../network/ownSchemes.ts";
@@ -121,7 +122,7 @@ export class PageNavigation implements History {
   clear(): void {
     this.#entries = this.#entries.slice(this.#index, this.#index + 1);
     this.#index = 0;
-    this.#page.tell("Page.resetNavigationHistory");
+    void this.#forgetHistory();
   }
 
   /** Whether a frame may go where it or its page wants to. */
@@ -134,6 +135,18 @@ export class PageNavigation implements History {
     if (redirected) this.#contents.emit("will-redirect", event);
     else if (isMainFrame) this.#contents.emit("will-navigate", event);
     return !event.defaultPrevented;
+  }
+
+  /** Chromium refuses while it is still changing pages. */
+  async #forgetHistory(): Promise<void> {
+    for (let tries = 0; tries < 100; tries += 1) {
+      try {
+        await this.#page.ask("Page.resetNavigationHistory");
+        return;
+      } catch {
+        await pause(100, null, { ref: false });
+      }
+    }
   }
 
   #goTo(index: number): void {

@@ -40,7 +40,6 @@ vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../../webApp/broadcast.ts");
 vi.mock("../../tasks/popular/runPopularTask.ts", { spy: true });
 vi.mock("../../watchtower/notices/reportRunFailure.ts", { spy: true });
-vi.setConfig({ testTimeout: 60_000 });
 
 const home = testEngine();
 const engineIs = (wishes: EngineWishes) => wish(home, { paceMs: 1, ...wishes });

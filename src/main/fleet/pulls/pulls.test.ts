@@ -27,7 +27,6 @@ vi.mock("electron", () => ({
 vi.mock("../../webApp/origin.ts", () => ({ appTargetBase: () => server.origin }));
 vi.mock("../../webApp/appJwt.ts");
 vi.mock("../skills/install.ts", { spy: true });
-vi.setConfig({ testTimeout: 90_000 });
 
 const home = testEngine();
 let fleet: PracticeWebApp["fleet"];

@@ -29,7 +29,6 @@ vi.mock("electron", () => ({
 // The walk itself, on screen, is in test/fleet.test.ts.
 vi.mock("../../adapters/screen/chartWalk.ts");
 vi.mock("../../watchtower/fleetQueue.ts");
-vi.setConfig({ testTimeout: 60_000 });
 
 const home = testEngine();
 const KNOB = "CORVANE_MOUSE_SPEED_MULT";
