@@ -1,7 +1,7 @@
 import type { AppointmentRange } from "../../../../shared/records/adapter.ts";
 import type { Appointment } from "../../../../shared/records/schedule.ts";
 import type { Database, Value } from "../connection/database.ts";
-import { filled, fromWallClock, joinName, rowNumber, toIsoOrNull, wholeNumber } from "../values.ts";
+import { filled, fromWallClock, joinName, rowNumber, wholeNumber } from "../values.ts";
 
 /** The whole day by the database server's clock, every provider and every status. */
 export async function listAppointmentsToday(database: Database): Promise<Appointment[]> {
@@ -72,11 +72,12 @@ interface AppointmentRow {
 function rowToAppointment(row: AppointmentRow): Appointment {
   const operatory = rowNumber(row.Op);
   const hygienist = rowNumber(row.ProvHyg);
+  const start = fromWallClock(row.AptDateTime);
   return {
     externalId: row.AptNum,
     patientExternalId: row.PatNum,
-    startsAt: toIsoOrNull(row.AptDateTime) ?? "",
-    endsAt: endOf(fromWallClock(row.AptDateTime), patternToMinutes(row.Pattern)),
+    startsAt: start?.toISOString() ?? "",
+    endsAt: endOf(start, patternToMinutes(row.Pattern)),
     status: APPOINTMENT_STATUS[row.AptStatus ?? 0],
     providerExternalId: rowNumber(row.ProvNum),
     description: row.Note || undefined,
