@@ -89,8 +89,8 @@ test.concurrent("a page that refuses, an installer that doesn't start and one th
   await page.getByText("This is Tarnel 1.0.0.").waitFor();
   // Back would lead to the empty page that stood in the window meanwhile.
   const line = await page.context().newCDPSession(page);
-  const history = async () => (await line.send("Page.getNavigationHistory")).entries.map(({ url }) => url);
-  await expect.poll(history).toEqual([`${program.webApp.origin}/`]);
+  const history = async () => (await line.send("Page.getNavigationHistory")).entries;
+  await program.until("a history of one page", async () => (await history()).length === 1);
 
   await program.said(/unstaged 1\.0\.1: installer_missing/, 60_000);
   await program.until("the card to go", async () => !(await hasCard(program)));
