@@ -24,7 +24,8 @@ interface Answer {
  * tests. Answers the address.
  */
 export async function openDesk(port = PORT): Promise<string> {
-  const server = createServer(async (request, response) => {
+  // A line that it closed for being idle could be the one that a busy visitor is just asking on.
+  const server = createServer({ keepAliveTimeout: 0 }, async (request, response) => {
     try {
       const { type, body, area } = await answer(request);
       if (area) response.setHeader("x-area", JSON.stringify(area));

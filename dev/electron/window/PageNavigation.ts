@@ -206,8 +206,9 @@ export class PageNavigation implements History {
   }
 
   #fail(code: string, url: string, load: Load | null): void {
-    this.#ownWish = false;
+    // The failure of an earlier load may come after the program has sent the page elsewhere.
     if (this.#load === load) {
+      this.#ownWish = false;
       this.#load = null;
       this.loading = false;
     }

@@ -13,7 +13,7 @@ export type UpdateServer = Awaited<ReturnType<typeof startUpdateServer>>;
 /** The maker's update server, over HTTPS on this computer. A program trusts it by `authorityFile`, which lies in `folder`. */
 export async function startUpdateServer(folder: string) {
   const { key, cert, authorityFile } = await makeCertificate(folder);
-  const server = createServer({ key, cert }).listen(0, "127.0.0.1");
+  const server = createServer({ key, cert, keepAliveTimeout: 0 }).listen(0, "127.0.0.1");
   await once(server, "listening");
   const origin = `https://localhost:${(server.address() as AddressInfo).port}`;
 

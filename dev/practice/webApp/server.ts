@@ -24,7 +24,8 @@ export type PracticeWebApp = Awaited<ReturnType<typeof startWebApp>>;
 
 /** The clinic's web app in small, with the outside services that Tarnel talks to. One file of routes an area. */
 export async function startWebApp(port = 0) {
-  const server = createServer().listen(port, "127.0.0.1");
+  // Idle lines stay open: a busy visitor may be just about to ask on one.
+  const server = createServer({ keepAliveTimeout: 0 }).listen(port, "127.0.0.1");
   await once(server, "listening");
   const origin = `http://localhost:${(server.address() as AddressInfo).port}`;
   const practice: Practice = { origin, home: "", engineHome: "", database: null, deploymentId: "deployment-1" };

@@ -17,6 +17,9 @@ interface Request {
 
 /** The engine's screen camera: a request a line on its standard input, frames on its output, until it is told to quit. */
 export default async function captureHelper({ wishes: { camera: { shows, trouble } = {} } }: Engine): Promise<never> {
+  // Made before its hello: a busy machine takes longer for it than a frame may.
+  const plain = shows && plainJpeg(shows === "nothing" ? 0 : 40);
+
   async function send(header: object, payload: Buffer = Buffer.alloc(0)): Promise<void> {
     const text = Buffer.from(JSON.stringify(header));
     const lengths = Buffer.from(new Uint32Array([text.length, payload.length]).buffer);
@@ -36,9 +39,9 @@ export default async function captureHelper({ wishes: { camera: { shows, trouble
     backdrop,
   }: Pick<Request, "rect" | "exclude" | "backdrop">): Promise<Photograph | null> {
     const seen = await photograph({ at: { x, y }, longestSide: backdrop, without: exclude });
-    if (!shows) return seen;
+    if (!plain) return seen;
     return {
-      jpeg: plainJpeg(shows === "nothing" ? 0 : 40),
+      jpeg: plain,
       area: seen?.area ?? { x: 0, y: 0, width: 1920, height: 1080 },
     };
   }
