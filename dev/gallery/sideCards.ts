@@ -1,7 +1,7 @@
 // The two cards at the side of the screen, in every state that a person can meet.
 
 import type { Browser } from "playwright-core";
-import type { LiveCallCua, LiveCallView } from "../../src/shared/channels/automation.ts";
+import type { LiveCallCua, LiveCallView } from "../../src/shared/channels/clinic/automation.ts";
 import { type OverlayPage, openOverlay } from "./openOverlay.ts";
 
 /** Brings a card's fresh page into one state. */

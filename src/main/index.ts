@@ -16,14 +16,14 @@ import { destroyCursorRing, watchScreenLock } from "./overlay/pointer/agentPoint
 import { watchSystemSleep } from "./platform/idleness/sleep.ts";
 import { startRoomListener, stopRoomListener } from "./room/listening.ts";
 import { initMicGuard, shutdownMicGuard } from "./room/micGuard/micGuard.ts";
-import { agreementAccepted, closeAgreementWindow } from "./shell/agreement.ts";
 import { alignLoginItem, launchedAtLogin } from "./shell/loginItem.ts";
-import { createMainWindow } from "./shell/mainWindow.ts";
 import { setApplicationMenu } from "./shell/menu.ts";
 import { armNudges } from "./shell/nudges.ts";
 import { shutDownWith } from "./shell/quit.ts";
 import { onSecondLaunch } from "./shell/secondLaunch.ts";
 import { APP_USER_MODEL_ID, healInstallShortcuts } from "./shell/shortcuts.ts";
+import { agreementAccepted, closeAgreementWindow } from "./shell/windows/agreement.ts";
+import { createMainWindow } from "./shell/windows/mainWindow.ts";
 import { takeRelaunchMarker, windowBeforeInstall } from "./updates/installer/relaunchState.ts";
 import { abandonEngineCheck, checkForCUAUpdatesInBackground } from "./updates/overTheAir/engineUpdates.ts";
 import { initAppAutoUpdate } from "./updates/program/appUpdates.ts";
@@ -32,8 +32,8 @@ import { initRuntimeSelfCheck } from "./updates/runtime/runtimeSelfCheck.ts";
 import { runWatchtowerStartupSweeps } from "./watchtower/bundles/startupSweeps.ts";
 import { watchSession } from "./watchtower/crashes/session.ts";
 import { installMainLog } from "./watchtower/mainLog.ts";
-import { guardPages } from "./webApp/guards.ts";
 import { announceOwnPages, serveOwnPages } from "./webApp/ownPages.ts";
+import { guardPages } from "./webApp/safety/guards.ts";
 import { connectRooms } from "./wiring.ts";
 
 app.setName("Corvane Tarnel");

@@ -1,4 +1,4 @@
-import type { DoctorAction } from "../shared/channels/assistants.ts";
+import type { DoctorAction } from "../shared/channels/clinic/assistants.ts";
 import type { SentOn } from "../shared/channels/index.ts";
 import { ask, hear } from "./wire.ts";
 

@@ -1,5 +1,5 @@
+import type { DemoStartRequest } from "../shared/channels/clinic/learning.ts";
 import type { SentOn } from "../shared/channels/index.ts";
-import type { DemoStartRequest } from "../shared/channels/learning.ts";
 import { ask, hear } from "./wire.ts";
 
 export const learning = {

@@ -6,7 +6,7 @@ import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes
 import { playIntoMicrophone } from "../../dev/practice/sound/microphone.ts";
 import { SOUNDS } from "../../dev/practice/sound/sounds.ts";
 import { type Database, openDatabase } from "../../src/main/adapters/openDental/connection/database.ts";
-import type { WatchtowerIncident } from "../../src/shared/channels/watchtower.ts";
+import type { WatchtowerIncident } from "../../src/shared/channels/upkeep/watchtower.ts";
 import { PATIENCE_MS } from "../patience.ts";
 import { openArea, type Program } from "../program.ts";
 import {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect } from "vitest";
 import { PATIENTS } from "../../dev/practice/day.ts";
-import type { WatchtowerIncident } from "../../src/shared/channels/watchtower.ts";
+import type { WatchtowerIncident } from "../../src/shared/channels/upkeep/watchtower.ts";
 import { PATIENCE_MS } from "../patience.ts";
 import type { Program } from "../program.ts";
 

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { tarnelMachineLabel } from "../../src/main/watchtower/incidents/incident.ts";
-import type { WatchtowerCommandResult, WatchtowerCommandVerb } from "../../src/shared/channels/watchtower.ts";
+import type { WatchtowerCommandResult, WatchtowerCommandVerb } from "../../src/shared/channels/upkeep/watchtower.ts";
 import { PATIENCE_MS } from "../patience.ts";
 import type { Program } from "../program.ts";
 

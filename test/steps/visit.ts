@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { callView } from "../../dev/gallery/sideCards.ts";
 import { playIntoMicrophone } from "../../dev/practice/sound/microphone.ts";
 import { SOUNDS } from "../../dev/practice/sound/sounds.ts";
-import type { LiveCallView } from "../../src/shared/channels/automation.ts";
+import type { LiveCallView } from "../../src/shared/channels/clinic/automation.ts";
 import { PATIENCE_MS } from "../patience.ts";
 import { openArea, type Program } from "../program.ts";
 

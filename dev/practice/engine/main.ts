@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { type Call, readFlags } from "./call.ts";
@@ -14,14 +14,18 @@ interface Command {
   default(engine: Engine): Promise<CommandResult>;
 }
 
-// Called as the real engine is: python -m corvane_cua.cli <command> --flag value … One file a command.
+// Called as the real engine is: python -m corvane_cua.cli <command> --flag value … One file a command,
+// in any folder of commands/.
 const [dashM, module, name = "", ...rest] = process.argv.slice(2);
 importPackage();
 // The program's probe of the runtime asks for no more.
 if (dashM === "-c") process.exit(0);
 
-const file = new URL(`./commands/${name}.ts`, import.meta.url);
-if (dashM !== "-m" || module !== "corvane_cua.cli" || !/^[a-z-]+$/.test(name) || !existsSync(file)) {
+const commands = new URL("./commands/", import.meta.url);
+const file = readdirSync(commands)
+  .map((folder) => new URL(`${folder}/${name}.ts`, commands))
+  .find((candidate) => /^[a-z-]+$/.test(name) && existsSync(candidate));
+if (dashM !== "-m" || module !== "corvane_cua.cli" || !file) {
   refuse(`the practice's engine has no command "${name}"`);
 }
 

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { stringify } from "yaml";
-import { TARNEL_VERSION } from "../../../src/main/base/version.ts";
+import { TARNEL_VERSION } from "../../../src/main/base/texts/version.ts";
 import type { SignatureReport } from "../../../src/main/platform/contract.ts";
 import type { ServerArea } from "../webApp/routes/route.ts";
 import { type DeliveryTrouble, deliver } from "./delivery.ts";

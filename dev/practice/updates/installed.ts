@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { build, type Plugin } from "esbuild";
 import { stringify } from "yaml";
 import type { BuildSettings } from "../../../src/main/base/buildSettings.ts";
-import { TARNEL_VERSION } from "../../../src/main/base/version.ts";
+import { TARNEL_VERSION } from "../../../src/main/base/texts/version.ts";
 import { mainBuild } from "../../build.ts";
 import { FIRST_ENGINE_VERSION, makeEngineHome, makeInterpreter } from "../engine/home.ts";
 import { packageFiles } from "../engine/package.ts";

@@ -5,7 +5,7 @@ import { addRow, testPractice } from "../../../dev/practice/database/testPractic
 import type { BookingRequest } from "../../shared/records/writes.ts";
 import { bookAppointment, clockTime } from "./bookAppointment.ts";
 import { ClipboardAdapter } from "./ClipboardAdapter.ts";
-import { deleteCredentials, setCredentials } from "./credentials.ts";
+import { deleteCredentials, setCredentials } from "./connection/credentials.ts";
 import { type Database, openDatabase } from "./openDental/connection/database.ts";
 import { adapterRegistry, openDental } from "./registry.ts";
 

@@ -1,7 +1,7 @@
 import type { BookingResult } from "../../shared/records/schedule.ts";
 import type { BookingRequest } from "../../shared/records/writes.ts";
-import { localDay } from "../base/localDay.ts";
 import { log, messageOf } from "../base/log.ts";
+import { localDay } from "../base/time/localDay.ts";
 import { MaybeBookedError } from "./openDental/booking/appointments.ts";
 import { adapterRegistry, openDental } from "./registry.ts";
 

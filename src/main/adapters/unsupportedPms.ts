@@ -1,5 +1,5 @@
 // Practice softwares that Tarnel knows and doesn't serve: a person who has one open learns why nothing was found.
-import type { UnsupportedPmsHint } from "../../shared/channels/adapters.ts";
+import type { UnsupportedPmsHint } from "../../shared/channels/clinic/adapters.ts";
 import { matchesHostPattern } from "../engine/handOff/browserTabs.ts";
 import { enumerateChromiumBrowserWindows } from "../platform/browsers.ts";
 import { desktop } from "../platform/desktop.ts";

@@ -4,7 +4,7 @@ import { cut, oneLine } from "../../shared/text.ts";
 import { userDataPath } from "../base/files/folders.ts";
 import { appendLine, readLines, writeLines } from "../base/files/lineFile.ts";
 import { log, messageOf } from "../base/log.ts";
-import { oneAtATime } from "../base/oneAtATime.ts";
+import { oneAtATime } from "../base/time/oneAtATime.ts";
 
 export interface JournalInput {
   outcome: "answered" | "aborted" | "error";

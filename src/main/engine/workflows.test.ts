@@ -7,7 +7,7 @@ import { type EngineWishes, wish } from "../../../dev/practice/engine/wishes.ts"
 import { PATIENCE_MS } from "../../../test/patience.ts";
 import { killAllInflightChildren } from "./process/children.ts";
 import { parseChartsJsonl } from "./rows/chartRows.ts";
-import { isEmptyDayRead, parseSchedulesJson } from "./rows/scheduleSidecar.ts";
+import { isEmptyDayRead, parseSchedulesJson } from "./rows/schedule/scheduleSidecar.ts";
 import { createPauseControl } from "./run/pauseControl.ts";
 import {
   type ChartWalk,

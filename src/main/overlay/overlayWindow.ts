@@ -16,13 +16,13 @@ import { isRunOnCallCard } from "./side/liveCall.ts";
 import { flushHudMotionFallback, noteOverlayConsoleLine } from "./trace/consoleLines.ts";
 import { dropPendingHudLines } from "./trace/hudTrace.ts";
 import { presses } from "./waits/presses.ts";
-import { liftAgentPointer, OVERLAY_TOP_LEVEL, stopGuardingPlace } from "./window/aboveTaskbar.ts";
 import { chromeBounds, setWindowBounds } from "./window/bounds.ts";
 import { endOverlayDrag, forgetOverlayGrow } from "./window/cardMoves.ts";
 import { takeKeyboardBack } from "./window/keyboard.ts";
 import { OVER_SCREEN } from "./window/overScreen.ts";
 import { armReveal, dropReveal, overlayRevealPending } from "./window/reveal.ts";
 import { showOverlayWindow } from "./window/show.ts";
+import { liftAgentPointer, OVERLAY_TOP_LEVEL, stopGuardingPlace } from "./window/stacking/aboveTaskbar.ts";
 
 /** The window as its owners hold it: another takes its place when its page crashes. */
 export interface SharedWindow {

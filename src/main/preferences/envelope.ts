@@ -1,7 +1,7 @@
 /** The file that holds one clinic's rules. The engine reads it too, from its own process. */
 
 import { join } from "node:path";
-import type { AgentPreference } from "../../shared/channels/preferences.ts";
+import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
 import { isJsonObject, textOr } from "../../shared/json.ts";
 import { jsonFile } from "../base/files/jsonFile.ts";
 import { log, messageOf } from "../base/log.ts";

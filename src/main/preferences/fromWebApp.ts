@@ -1,6 +1,6 @@
 /** What holds besides the store's own rules when it is the web app that asks. */
 
-import type { PrefStoreResult } from "../../shared/channels/preferences.ts";
+import type { PrefStoreResult } from "../../shared/channels/clinic/preferences.ts";
 import { log } from "../base/log.ts";
 import { purgeIfClinicChanged } from "./clinic.ts";
 import { editEnvelope } from "./envelope.ts";

@@ -1,7 +1,7 @@
 /** Brings this workstation's rules and the web app's together: the last writer wins. */
 
-import type { AgentPreference } from "../../shared/channels/preferences.ts";
-import { compareTexts } from "../base/compareTexts.ts";
+import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
+import { compareTexts } from "../base/texts/compareTexts.ts";
 
 /** Dirty are the local rules that the web app lacks, or has in an older version. */
 export function mergePrefs(

@@ -1,6 +1,6 @@
 /** What one rule of a clinic is: its limits, its id, and how it is read from a file or from the web app. */
 
-import type { AgentPreference } from "../../shared/channels/preferences.ts";
+import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
 import { isJsonObject, textOr } from "../../shared/json.ts";
 
 export const AGENT_PREFERENCE_SCHEMA = "agent-preference/v1";

@@ -5,7 +5,7 @@ import { text as textOf } from "node:stream/consumers";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { whileUnreadable, whileUnwritable } from "../../../test/support/fileTrouble.ts";
 import { freshHome } from "../../../test/support/freshHome.ts";
-import type { AgentPreference } from "../../shared/channels/preferences.ts";
+import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
 import { purgeIfClinicChanged, rewindPrefPullCursor } from "./clinic.ts";
 import { preferencesPath, readEnvelope } from "./envelope.ts";
 import { adoptClinic, saveFromWebApp, updateFromWebApp } from "./fromWebApp.ts";

@@ -1,7 +1,7 @@
 /** Saving, changing and deleting a clinic's rules. Every call reads the file afresh and is done when it returns. */
 
 import { randomBytes } from "node:crypto";
-import type { AgentPreference, PrefStoreResult } from "../../shared/channels/preferences.ts";
+import type { AgentPreference, PrefStoreResult } from "../../shared/channels/clinic/preferences.ts";
 import { forClinic, normalClinicId } from "./clinic.ts";
 import { type EnvelopeEdit, editEnvelope, readEnvelope } from "./envelope.ts";
 import { sortedById } from "./reconcile.ts";

@@ -1,6 +1,6 @@
 /** What the web app's server says of the clinic's rules: its own rows, and which of ours it has taken. */
 
-import type { AgentPreference } from "../../shared/channels/preferences.ts";
+import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
 import { log } from "../base/log.ts";
 import { forClinic, normalClinicId } from "./clinic.ts";
 import { editEnvelope, emptyEnvelope } from "./envelope.ts";

@@ -7,7 +7,7 @@ import { PATIENCE_MS } from "../../../test/patience.ts";
 import { builtWith } from "../../../test/support/builtWith.ts";
 import { whileUnwritable } from "../../../test/support/fileTrouble.ts";
 import { freshHome } from "../../../test/support/freshHome.ts";
-import { WATCHTOWER_COMMAND_VERBS } from "../../shared/channels/watchtower.ts";
+import { WATCHTOWER_COMMAND_VERBS } from "../../shared/channels/upkeep/watchtower.ts";
 import { userDataPath } from "../base/files/folders.ts";
 import { openSnippetOverlay } from "../overlay/side/snippet.ts";
 import { getHudDiagnostics } from "../overlay/trace/hudDiagnostics.ts";

@@ -1,6 +1,6 @@
 // A command of the maker's operators, from the web app's page to its verb and back. The page is the only road.
 import { IPC } from "../../shared/channels/index.ts";
-import type { WatchtowerCommandResult, WatchtowerCommandVerb } from "../../shared/channels/watchtower.ts";
+import type { WatchtowerCommandResult, WatchtowerCommandVerb } from "../../shared/channels/upkeep/watchtower.ts";
 import { log, messageOf } from "../base/log.ts";
 import { tarnelMachineLabel } from "../watchtower/incidents/incident.ts";
 import { broadcast } from "../webApp/broadcast.ts";

@@ -1,5 +1,5 @@
 // What a verb is given, and how it answers.
-import type { WatchtowerCommandResult } from "../../shared/channels/watchtower.ts";
+import type { WatchtowerCommandResult } from "../../shared/channels/upkeep/watchtower.ts";
 import type { CommandArgs } from "./arguments.ts";
 
 export type Verb = (call: Call) => Answer | Promise<Answer>;

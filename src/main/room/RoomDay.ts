@@ -1,4 +1,4 @@
-import { localDay } from "../base/localDay.ts";
+import { localDay } from "../base/time/localDay.ts";
 import { fields } from "./detector/logLines.ts";
 import { roomLog } from "./roomLog.ts";
 

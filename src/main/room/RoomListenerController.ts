@@ -1,7 +1,7 @@
-import type { RoomListenerStatus } from "../../shared/channels/room.ts";
+import type { RoomListenerStatus } from "../../shared/channels/clinic/room.ts";
 import { clamp } from "../../shared/clamp.ts";
 import { getSettings, settingsAreReadable } from "../base/settings.ts";
-import { every } from "../base/timing.ts";
+import { every } from "../base/time/timing.ts";
 import { Capture } from "./capture/Capture.ts";
 import { ACCESS_DENIED_DETAIL } from "./capture/messages.ts";
 import type { RoomContext } from "./detector/decision/context.ts";

@@ -6,7 +6,7 @@ import { getSettings, saveSettings } from "../base/settings.ts";
 import { getAppJwt, invalidateAppJwt } from "../webApp/appJwt.ts";
 import { appTargetBase } from "../webApp/origin.ts";
 import { getMainAppWindow } from "../webApp/windows.ts";
-import { loadWebApp } from "./mainWindow.ts";
+import { loadWebApp } from "./windows/mainWindow.ts";
 
 const CHECK_TIMEOUT_MS = 8000;
 const allowedAnswer = z.object({ allowed: z.literal(true) });

@@ -2,7 +2,7 @@ import { BrowserWindow, Menu } from "electron";
 import { getMainAppWindow } from "../webApp/windows.ts";
 import { offerEnvironmentSwitch } from "./environmentSwitch.ts";
 import { navigate } from "./leaving.ts";
-import { openSettingsWindow } from "./settingsWindow.ts";
+import { openSettingsWindow } from "./windows/settingsWindow.ts";
 
 export function setApplicationMenu(): void {
   Menu.setApplicationMenu(

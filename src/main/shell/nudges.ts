@@ -1,7 +1,7 @@
 import { IPC } from "../../shared/channels/index.ts";
-import { localDay } from "../base/localDay.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
-import { every } from "../base/timing.ts";
+import { localDay } from "../base/time/localDay.ts";
+import { every } from "../base/time/timing.ts";
 import { isWorkstationIdle } from "../platform/idleness/idle.ts";
 import { systemResumedAtMs } from "../platform/idleness/sleep.ts";
 import { sendTo } from "../webApp/broadcast.ts";

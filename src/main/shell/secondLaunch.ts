@@ -2,7 +2,7 @@ import type { BrowserWindow } from "electron";
 import { log, messageOf } from "../base/log.ts";
 import { getMainAppWindow, liveWindows, roleOf } from "../webApp/windows.ts";
 import { screenBusy } from "./busy.ts";
-import { bringForward, createMainWindow } from "./mainWindow.ts";
+import { bringForward, createMainWindow } from "./windows/mainWindow.ts";
 
 type Outcome = "busy" | "shown" | "created" | "focused-other" | "not-ready" | "failed";
 

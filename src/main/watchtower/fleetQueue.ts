@@ -2,13 +2,13 @@
 
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import type { FleetEvent } from "../../shared/channels/preferences.ts";
+import type { FleetEvent } from "../../shared/channels/clinic/preferences.ts";
 import { parseJsonObject } from "../../shared/json.ts";
 import { SKILL_TRUST_LEVELS } from "../../shared/runs/lane.ts";
 import { userDataPath } from "../base/files/folders.ts";
 import { appendLine, readLines, writeLines } from "../base/files/lineFile.ts";
 import { log, messageOf } from "../base/log.ts";
-import { oneAtATime } from "../base/oneAtATime.ts";
+import { oneAtATime } from "../base/time/oneAtATime.ts";
 
 const MAX_QUEUE_BYTES = 5 * 1024 * 1024;
 const LINES_KEPT = 5000;

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { app, protocol, session } from "electron";
-import { CONTENT_SECURITY_POLICY } from "./contentSecurity.ts";
+import { CONTENT_SECURITY_POLICY } from "./safety/contentSecurity.ts";
 
 const SCHEME = "app";
 const TYPES: Record<string, string> = {

@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { every, within } from "../base/timing.ts";
+import { every, within } from "../base/time/timing.ts";
 import { whenDocumentGoes } from "./crashedPage.ts";
 
 const LONGEST_LEAVING_MS = 30_000;

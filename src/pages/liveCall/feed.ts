@@ -1,6 +1,6 @@
 // The call's transcript. It grows by what is new, and is drawn anew only when what was said has been corrected.
 
-import type { LiveCallView } from "../../shared/channels/automation.ts";
+import type { LiveCallView } from "../../shared/channels/clinic/automation.ts";
 import { make } from "../shared/dom.ts";
 import { byId } from "../shared/page.ts";
 

@@ -1,4 +1,4 @@
-import type { LiveCallCardState, LiveCallView } from "../../shared/channels/automation.ts";
+import type { LiveCallCardState, LiveCallView } from "../../shared/channels/clinic/automation.ts";
 import { reportHover, startDrag } from "../shared/cardPointer.ts";
 import { icon, setLine, setText } from "../shared/dom.ts";
 import { byId } from "../shared/page.ts";

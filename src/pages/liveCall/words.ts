@@ -1,6 +1,6 @@
 // What the call's card says.
 
-import type { LiveCallCardState, LiveCallCua, LiveCallView } from "../../shared/channels/automation.ts";
+import type { LiveCallCardState, LiveCallCua, LiveCallView } from "../../shared/channels/clinic/automation.ts";
 import { clockText } from "../shared/clockText.ts";
 
 export function callClock({ status, startedAtMs, endedAtMs }: LiveCallView, nowMs: number): string {

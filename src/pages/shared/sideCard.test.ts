@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { lowestContrast } from "../../../dev/gallery/contrast.ts";
 import { startBrowser } from "../../../dev/gallery/openOverlay.ts";
 import { callView, liveCallScenes, openSideCard, snippetScenes } from "../../../dev/gallery/sideCards.ts";
-import type { LiveCallView } from "../../shared/channels/automation.ts";
+import type { LiveCallView } from "../../shared/channels/clinic/automation.ts";
 
 let browser: Browser;
 beforeAll(async () => {

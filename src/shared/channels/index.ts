@@ -1,16 +1,16 @@
 import type { z } from "zod";
-import { adapterChannels } from "./adapters.ts";
-import { askAnythingChannels, doctorChannels } from "./assistants.ts";
-import { automationChannels, scribeChannels, sideCardChannels } from "./automation.ts";
 import type { EventChannel, NoticeChannel, RequestChannel } from "./channel.ts";
-import { directDbChannels } from "./directDb.ts";
-import { learningChannels } from "./learning.ts";
-import { fleetChannels, preferenceChannels } from "./preferences.ts";
+import { adapterChannels } from "./clinic/adapters.ts";
+import { askAnythingChannels, doctorChannels } from "./clinic/assistants.ts";
+import { automationChannels, scribeChannels, sideCardChannels } from "./clinic/automation.ts";
+import { directDbChannels } from "./clinic/directDb.ts";
+import { learningChannels } from "./clinic/learning.ts";
+import { fleetChannels, preferenceChannels } from "./clinic/preferences.ts";
+import { roomChannels } from "./clinic/room.ts";
+import { runChannels } from "./clinic/runs.ts";
 import { programChannels } from "./program.ts";
-import { roomChannels } from "./room.ts";
-import { runChannels } from "./runs.ts";
-import { updateChannels } from "./updates.ts";
-import { watchtowerChannels } from "./watchtower.ts";
+import { updateChannels } from "./upkeep/updates.ts";
+import { watchtowerChannels } from "./upkeep/watchtower.ts";
 
 /** Every road between the pages and the program. */
 export const IPC = {

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { AgentPreference } from "../../../../src/shared/channels/preferences.ts";
+import type { AgentPreference } from "../../../../src/shared/channels/clinic/preferences.ts";
 import type { Engine } from "../Engine.ts";
 
 /** Takes up the clinic's rules for this job and this practice software, and says what it makes of them. */

@@ -2,7 +2,7 @@
 import { createHash, createPublicKey, generateKeyPairSync, sign, verify } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { sha256 } from "../../../../src/main/base/sha256.ts";
+import { sha256 } from "../../../../src/main/base/texts/sha256.ts";
 import { canonicalJson } from "../../../../src/main/fleet/forms.ts";
 
 type Skill = Record<string, unknown>;

@@ -5,16 +5,16 @@ import type { Appointment, ImportAnnouncement } from "../../../shared/records/sc
 import type { PushNoteResult } from "../../../shared/records/writes.ts";
 import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { despite } from "../../base/despite.ts";
-import { localDay } from "../../base/localDay.ts";
+import { localDay } from "../../base/time/localDay.ts";
 import { resolveCUAPython } from "../../engine/process/runtime.ts";
 import { buildImportAnnouncement } from "../../engine/rows/importAnnouncement.ts";
 import { normalizeCuaIdentityRows } from "../../engine/rows/record/lookedUpRows.ts";
 import type { TaskParams } from "../../tasks/popular/commandLine/params.ts";
 import type { PopularTaskRunConfig } from "../../tasks/popular/config.ts";
 import { runPopularTaskWithOverlay } from "../../tasks/popular/runPopularTask.ts";
+import { testEngineConnection } from "../connection/testEngineConnection.ts";
 import { NotImplementedError } from "../NotImplementedError.ts";
 import { appointmentsAfterSync, targetsToday } from "../screen/scheduleSync.ts";
-import { testEngineConnection } from "../testEngineConnection.ts";
 import { TASK_FACETS, type UniversalPmsDescriptor } from "./descriptors.ts";
 import { type AskedPatient, IdentityCache } from "./IdentityCache.ts";
 import { locatePms } from "./windows.ts";

@@ -34,7 +34,7 @@ vi.mock("electron", () => ({
     getCursorScreenPoint: () => ({}),
   },
 }));
-vi.mock("../../base/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
+vi.mock("../../base/time/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
 vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/support/windowlessOverlay.ts"));
 vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../../webApp/broadcast.ts");

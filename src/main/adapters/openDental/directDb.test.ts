@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest
 import type { DatabaseLogin } from "../../../../dev/practice/database/server.ts";
 import { testPractice } from "../../../../dev/practice/database/testPractice.ts";
 import { getSettings } from "../../base/settings.ts";
-import { getCredentials } from "../credentials.ts";
+import { getCredentials } from "../connection/credentials.ts";
 import { openDental } from "../registry.ts";
 import { detectOpenDentalConfig } from "./connection/freeDentalConfig.ts";
 import {

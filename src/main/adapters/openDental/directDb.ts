@@ -1,8 +1,8 @@
-import type { ClearedCredentials, DirectDbStatus, SavedCredentials } from "../../../shared/channels/directDb.ts";
+import type { ClearedCredentials, DirectDbStatus, SavedCredentials } from "../../../shared/channels/clinic/directDb.ts";
 import { clip } from "../../../shared/text.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings, saveSettings } from "../../base/settings.ts";
-import { deleteCredentials, getCredentials, setCredentials } from "../credentials.ts";
+import { deleteCredentials, getCredentials, setCredentials } from "../connection/credentials.ts";
 import { openDental } from "../registry.ts";
 
 const MAX_ERROR_CHARS = 300;

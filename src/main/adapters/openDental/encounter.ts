@@ -1,4 +1,4 @@
-import { localDay } from "../../base/localDay.ts";
+import { localDay } from "../../base/time/localDay.ts";
 
 const BARE_DAY = /^\d{4}-\d{2}-\d{2}$/;
 

@@ -1,4 +1,4 @@
-import { localDay } from "../../base/localDay.ts";
+import { localDay } from "../../base/time/localDay.ts";
 
 /** How Open Dental leaves a date empty. */
 export const EMPTY_DATE = "0001-01-01";

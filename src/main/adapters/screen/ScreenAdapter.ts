@@ -10,8 +10,8 @@ import type { Appointment, AvailabilityResult, BookingResult } from "../../../sh
 import type { PushNoteResult } from "../../../shared/records/writes.ts";
 import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { despite } from "../../base/despite.ts";
-import { localDay } from "../../base/localDay.ts";
 import { log } from "../../base/log.ts";
+import { localDay } from "../../base/time/localDay.ts";
 import { probePMSAvailability } from "../../engine/handOff/presence.ts";
 import { resolveCUAPython } from "../../engine/process/runtime.ts";
 import {
@@ -23,10 +23,9 @@ import {
   summarizePatientsFromCache,
 } from "../../engine/rows/rosterCache.ts";
 import type { ChartOdontogramResult } from "../../engine/workflows.ts";
+import { testEngineConnection } from "../connection/testEngineConnection.ts";
 import { NotImplementedError } from "../NotImplementedError.ts";
 import type { OdontogramWritePlan } from "../openDental/charting/plan/writePlan.ts";
-import { testEngineConnection } from "../testEngineConnection.ts";
-import { walkTodaysCharts } from "./chartWalk.ts";
 import { dentrix } from "./dentrix.ts";
 import { eaglesoft } from "./eaglesoft.ts";
 import { openDental } from "./openDental.ts";
@@ -38,6 +37,7 @@ import { readAvailabilityOnScreen } from "./singleStep/availability.ts";
 import { bookOnScreen, type ScreenBooking } from "./singleStep/booking.ts";
 import { chartOnScreen } from "./singleStep/charting.ts";
 import { readRecallsOnScreen } from "./singleStep/recall.ts";
+import { walkTodaysCharts } from "./walk/chartWalk.ts";
 
 type ImportListener = Parameters<NonNullable<PMSAdapter["setPatientsImportedNotifier"]>>[0];
 

@@ -1,12 +1,12 @@
 import { DENTRIX_CUA_SYNC_MANIFEST } from "../syncManifests.ts";
+import { type ScreenPms, screenCapabilities, statusMap } from "./screenPms.ts";
 import {
   composeFriendlyError,
   elementNotFound,
   type FriendlyError,
   foregroundRefused,
   notRunning,
-} from "./friendlyErrors.ts";
-import { type ScreenPms, screenCapabilities, statusMap } from "./screenPms.ts";
+} from "./walk/friendlyErrors.ts";
 
 /** A title that ends in a patient's last name, first name and number in brackets. */
 const TITLE_PATTERN = "(— |^)[^,()—]+,\\s+[^,()—]+\\s+\\(\\d+\\)\\s*$";

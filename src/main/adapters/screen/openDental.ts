@@ -1,5 +1,6 @@
 import { coreJobFor } from "../../../shared/runs/coreJobs.ts";
 import { OPEN_DENTAL_CUA_SYNC_MANIFEST } from "../syncManifests.ts";
+import { type ScreenPms, screenCapabilities, statusMap } from "./screenPms.ts";
 import {
   composeFriendlyError,
   elementNotFound,
@@ -7,8 +8,7 @@ import {
   foregroundRefused,
   notRunning,
   toSentenceCase,
-} from "./friendlyErrors.ts";
-import { type ScreenPms, screenCapabilities, statusMap } from "./screenPms.ts";
+} from "./walk/friendlyErrors.ts";
 
 const TITLE_PATTERN = "(Open Dental|Demo Database)";
 

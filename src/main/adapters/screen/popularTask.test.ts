@@ -42,7 +42,7 @@ vi.mock("electron", () => ({
   },
 }));
 // The panes' seconds pass at once.
-vi.mock("../../base/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
+vi.mock("../../base/time/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
 vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/support/windowlessOverlay.ts"));
 vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../launcher/launchOrFocusPMS.ts", () => ({ launchOrFocusPMS: vi.fn(async () => ({ status: "not-found" })) }));

@@ -1,6 +1,6 @@
 import type { PopularTaskId, PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
-import { localDay } from "../../base/localDay.ts";
 import { log } from "../../base/log.ts";
+import { localDay } from "../../base/time/localDay.ts";
 import type { TaskParams } from "../../tasks/popular/commandLine/params.ts";
 import { runPopularTaskWithOverlay } from "../../tasks/popular/runPopularTask.ts";
 import type { ScreenPms } from "./screenPms.ts";

@@ -3,8 +3,8 @@
 import type { Appointment } from "../../../shared/records/schedule.ts";
 import type { PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { log } from "../../base/log.ts";
-import { mapCalendarRowsToAppointments } from "../../engine/rows/calendarAppointments.ts";
 import { freshAppointments, ROSTER_TTL_MS, type RosterCache } from "../../engine/rows/rosterCache.ts";
+import { mapCalendarRowsToAppointments } from "../../engine/rows/schedule/calendarAppointments.ts";
 import { paramStr, type TaskParams } from "../../tasks/popular/commandLine/params.ts";
 
 /** A sync that names its day is not kept, even when that day is today. */

@@ -34,7 +34,7 @@ vi.mock("electron", () => ({
   screen: { getAllDisplays: () => [{ scaleFactor: 1 }], getDisplayMatching: () => ({ scaleFactor: 1 }) },
 }));
 // The panes' seconds pass at once, unless a test holds them.
-vi.mock("../../base/timing.ts", async (original) => ({
+vi.mock("../../base/time/timing.ts", async (original) => ({
   ...(await original<object>()),
   pause: async (ms: number) => ms >= 1000 && overlay.read,
 }));

@@ -1,9 +1,9 @@
 import type { AdapterDescriptor } from "../../../shared/records/adapter.ts";
 import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import type { StatusMap } from "../../engine/rows/chartRows.ts";
-import type { PaneText } from "../../engine/rows/schedulePanes.ts";
+import type { PaneText } from "../../engine/rows/schedule/schedulePanes.ts";
 import type { PmsWindow } from "../../tasks/screen/pmsScreen.ts";
-import type { FailedRead } from "./friendlyErrors.ts";
+import type { FailedRead } from "./walk/friendlyErrors.ts";
 
 /** One practice software that the agent works on screen, and what its chart walk and its tasks need to know of it. */
 export interface ScreenPms extends PmsWindow {

@@ -7,7 +7,12 @@ import {
   isAlwaysAskKind,
   isChangeKind,
 } from "../../../shared/approvals.ts";
-import type { ApprovalAsk, ApprovalDecision, ApprovedKind, ChangeKind } from "../../../shared/channels/assistants.ts";
+import type {
+  ApprovalAsk,
+  ApprovalDecision,
+  ApprovedKind,
+  ChangeKind,
+} from "../../../shared/channels/clinic/assistants.ts";
 import { isJsonObject, textOr } from "../../../shared/json.ts";
 import { log, messageOf } from "../../base/log.ts";
 

@@ -1,7 +1,7 @@
-import type { AskReply, AskStep, RunSummary, StreamDelta } from "../../../shared/channels/assistants.ts";
+import type { AskReply, AskStep, RunSummary, StreamDelta } from "../../../shared/channels/clinic/assistants.ts";
 import { parseJsonObject, textOr } from "../../../shared/json.ts";
-import { localDay } from "../../base/localDay.ts";
 import { messageOf } from "../../base/log.ts";
+import { localDay } from "../../base/time/localDay.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import type { Question } from "../chat/Question.ts";
 import { peek } from "../chat/tools.ts";

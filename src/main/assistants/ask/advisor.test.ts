@@ -3,10 +3,10 @@ import type { Reply } from "../../../../dev/practice/webApp/routes/model/reply.t
 import { startWebApp } from "../../../../dev/practice/webApp/server.ts";
 import { builtWith } from "../../../../test/support/builtWith.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
-import type { AskUserQuestion, StreamDelta } from "../../../shared/channels/assistants.ts";
+import type { AskUserQuestion, StreamDelta } from "../../../shared/channels/clinic/assistants.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
-import { localDay } from "../../base/localDay.ts";
 import { saveSettings } from "../../base/settings.ts";
+import { localDay } from "../../base/time/localDay.ts";
 import { peekFleetEvents } from "../../watchtower/fleetQueue.ts";
 import { approveAskAnythingTool, setAskAnythingApprovalSink } from "../approvals/gate.ts";
 import { readRecentEntries } from "../journal.ts";

@@ -1,5 +1,5 @@
 // What the model is told before every request.
-import { localDay } from "../../base/localDay.ts";
+import { localDay } from "../../base/time/localDay.ts";
 import { DIRECT_OPEN_DENTAL } from "./tools/adapters.ts";
 
 export function buildSystemPrompt(adapterId: string, now: Date): string {

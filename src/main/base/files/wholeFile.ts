@@ -1,6 +1,6 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { blockFor } from "../timing.ts";
+import { blockFor } from "../time/timing.ts";
 
 /** Writes a file whole or not at all: to a temporary name beside it, then renamed over it. */
 export function writeWhole(path: string, content: string | Uint8Array, mode?: number): void {

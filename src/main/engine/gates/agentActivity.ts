@@ -2,7 +2,7 @@ import { mkdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { userDataPath } from "../../base/files/folders.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 
 const HEARTBEAT_MS = 1000;
 

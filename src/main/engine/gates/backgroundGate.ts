@@ -1,5 +1,5 @@
 import { log } from "../../base/log.ts";
-import { withTimeout } from "../../base/timing.ts";
+import { withTimeout } from "../../base/time/timing.ts";
 import { runtimeHealthSettled } from "../ports.ts";
 
 export interface BackgroundGateConfig {

@@ -1,7 +1,7 @@
 import { screen } from "electron";
 import type { WindowHandle } from "../../platform/contract.ts";
 import { desktop } from "../../platform/desktop.ts";
-import type { MeasuredCapture } from "../rows/scheduleSidecar.ts";
+import type { MeasuredCapture } from "../rows/schedule/scheduleSidecar.ts";
 
 /** How wide the engine's picture of the PMS window is, and how much Windows enlarges what lies on that display. */
 export function measureCapture(hwnd: WindowHandle | null): MeasuredCapture {

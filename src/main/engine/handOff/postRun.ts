@@ -1,4 +1,4 @@
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { foregroundOwner } from "../../platform/foreground.ts";
 

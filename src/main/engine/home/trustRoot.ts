@@ -6,7 +6,7 @@ import { isJsonObject, parseJsonObject, textOr, withSortedKeys } from "../../../
 import { buildSettings } from "../../base/buildSettings.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { sha256 } from "../../base/sha256.ts";
+import { sha256 } from "../../base/texts/sha256.ts";
 import { resolveCuaDataHome } from "./dataHome.ts";
 
 const SIGNERS_SCHEMA = "trusted-signers/v1";

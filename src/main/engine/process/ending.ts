@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { log, messageOf } from "../../base/log.ts";
-import { within } from "../../base/timing.ts";
+import { within } from "../../base/time/timing.ts";
 import { killProcessTree } from "../../platform/processes.ts";
 import { registerRuntimeChild } from "./children.ts";
 

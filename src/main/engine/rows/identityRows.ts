@@ -2,8 +2,8 @@
 
 import { isJsonObject } from "../../../shared/json.ts";
 import { oneLine } from "../../../shared/text.ts";
-import { parseApptTime } from "./appointmentTimes.ts";
 import { type EngineRow, fieldText } from "./engineRow.ts";
+import { parseApptTime } from "./schedule/appointmentTimes.ts";
 
 interface JoinedCalendarRows {
   rows: EngineRow[];

@@ -1,8 +1,8 @@
 import { clamp } from "../../../shared/clamp.ts";
 import type { Patient, PatientsSummary } from "../../../shared/records/patients.ts";
 import type { Appointment } from "../../../shared/records/schedule.ts";
-import { localDay } from "../../base/localDay.ts";
-import type { ParsedSchedule } from "./scheduleSidecar.ts";
+import { localDay } from "../../base/time/localDay.ts";
+import type { ParsedSchedule } from "./schedule/scheduleSidecar.ts";
 
 /** What an on-screen adapter remembers of today. Replaced whole, never changed in place. */
 export interface RosterCache {

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
-import { calendarRowPmsId } from "./calendarRows.ts";
 import { buildImportAnnouncement, isPatientRow } from "./importAnnouncement.ts";
 import { normalizeCuaLedgerRows } from "./ledgerRows.ts";
+import { calendarRowPmsId } from "./schedule/calendarRows.ts";
 
 describe("the patient id of a schedule row", () => {
   it.each([

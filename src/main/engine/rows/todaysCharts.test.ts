@@ -10,8 +10,8 @@ import {
   scheduleForCache,
   summarizePatientsFromCache,
 } from "./rosterCache.ts";
-import { chartWalkSuccessPane } from "./schedulePanes.ts";
-import { isEmptyDayRead, parseSchedulesJson } from "./scheduleSidecar.ts";
+import { chartWalkSuccessPane } from "./schedule/schedulePanes.ts";
+import { isEmptyDayRead, parseSchedulesJson } from "./schedule/scheduleSidecar.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "charts-"));
 const measured = { measuredCaptureWidth: 3840, measuredDpiScale: 1 };

@@ -5,7 +5,7 @@ import { chartsTempDir, discardFiles } from "../../base/files/folders.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 import { getAppJwt } from "../../webApp/appJwt.ts";
 import { appTargetBase } from "../../webApp/origin.ts";
 import { loadAnthropicApiKey } from "../process/apiKey.ts";

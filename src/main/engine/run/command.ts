@@ -20,9 +20,9 @@ import { type CuaRuntime, resolveCUARuntime } from "../process/runtime.ts";
 import { spawnEngine } from "../process/spawnEngine.ts";
 import { cancelEngineWarmup } from "../warmup/engineWarmup.ts";
 import { openCloudLane } from "./cloudLane.ts";
-import { fileRun, reportEngineIncident } from "./fileRun.ts";
+import { fileRun, reportEngineIncident } from "./ending/fileRun.ts";
+import { classifyWatchdogOutcome, failureOf, type RunLabels } from "./ending/outcome.ts";
 import { Hearing } from "./Hearing.ts";
-import { classifyWatchdogOutcome, failureOf, type RunLabels } from "./outcome.ts";
 import { noteScreenRun, takePostRunLines } from "./runTrace.ts";
 
 export interface CuaRunOptions {

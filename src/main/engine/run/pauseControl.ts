@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { chartsTempDir } from "../../base/files/folders.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 
 const REFRESH_MS = 1000;
 

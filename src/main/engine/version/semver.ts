@@ -1,6 +1,6 @@
 /** Which of two versions is the newer one, and so which engine runs. */
 
-import type { CuaVersionInfo } from "../../../shared/channels/updates.ts";
+import type { CuaVersionInfo } from "../../../shared/channels/upkeep/updates.ts";
 
 /** The level of the engine's interface that this program speaks; an engine that needs a higher one is held back. */
 export const TARNEL_CUA_ENGINE_API = 1;

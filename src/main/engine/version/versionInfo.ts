@@ -2,7 +2,7 @@
 
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { CuaVersionInfo } from "../../../shared/channels/updates.ts";
+import type { CuaVersionInfo } from "../../../shared/channels/upkeep/updates.ts";
 import { activeEngineVersion } from "../ports.ts";
 import { engineCheckout, resolveCUARuntime } from "../process/runtime.ts";
 import { type CuaLastSeen, readCuaLastSeen } from "./lastSeen.ts";

@@ -1,9 +1,9 @@
 /** Every version of a core job that people here have made their own, by a rule or by showing it, and how it fares. */
 
-import type { AdjustmentRow, AgentPreference } from "../../../shared/channels/preferences.ts";
+import type { AdjustmentRow, AgentPreference } from "../../../shared/channels/clinic/preferences.ts";
 import { asText } from "../../../shared/json.ts";
 import { coreJobOfPlannerTask, yourVersionName } from "../../../shared/runs/coreJobs.ts";
-import { compareTexts } from "../../base/compareTexts.ts";
+import { compareTexts } from "../../base/texts/compareTexts.ts";
 import { CAPABILITY_TRUSTS } from "../../engine/home/skillProbe.ts";
 import { readEnvelope } from "../../preferences/envelope.ts";
 import {

@@ -3,7 +3,7 @@
 import { isJsonObject } from "../../../shared/json.ts";
 import { httpRequest } from "../../base/http.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { every, withTimeout } from "../../base/timing.ts";
+import { every, withTimeout } from "../../base/time/timing.ts";
 import { getAppJwt, invalidateAppJwt } from "../../webApp/appJwt.ts";
 import { appTargetBase } from "../../webApp/origin.ts";
 

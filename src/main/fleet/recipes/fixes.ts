@@ -1,7 +1,7 @@
 /** Setting a fix and taking it back, for the fleet's recipes and the Doctor's proposals alike. */
 
 import { log, messageOf } from "../../base/log.ts";
-import { oneAtATime } from "../../base/oneAtATime.ts";
+import { oneAtATime } from "../../base/time/oneAtATime.ts";
 import { getRuntimeEnvOverride, setRuntimeEnvOverride } from "../../engine/process/overrides.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import { type ChangeResult, clearClinicOverride, getClinicOverride, setClinicOverride } from "./clinicConfig.ts";

@@ -6,7 +6,7 @@ import { clinicConfigFile, putOverride, readOverrides } from "../../../../dev/pr
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
-import { walkTodaysCharts } from "../../adapters/screen/chartWalk.ts";
+import { walkTodaysCharts } from "../../adapters/screen/walk/chartWalk.ts";
 import { userDataPath } from "../../base/files/folders.ts";
 import {
   clearRuntimeOverrides,
@@ -26,8 +26,8 @@ vi.mock("electron", () => ({
   app: { isPackaged: false, getAppPath: () => "/nowhere/tarnel", getVersion: () => "1.0.0" },
   BrowserWindow: { getAllWindows: () => [] },
 }));
-// The walk itself, on screen, is in test/fleet.test.ts.
-vi.mock("../../adapters/screen/chartWalk.ts");
+// The walk itself, on screen, is in test/learning/fleet.test.ts.
+vi.mock("../../adapters/screen/walk/chartWalk.ts");
 vi.mock("../../watchtower/fleetQueue.ts");
 
 const home = testEngine();

@@ -1,12 +1,12 @@
 /** The recipes that were verified on this workstation, one file each, for the web app to offer to other clinics. */
 
 import { readdir, readFile, stat } from "node:fs/promises";
-import type { ShareableRecipeMeta } from "../../../shared/channels/preferences.ts";
+import type { ShareableRecipeMeta } from "../../../shared/channels/clinic/preferences.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { discardFiles, userDataPath } from "../../base/files/folders.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";
 import { messageOf } from "../../base/log.ts";
-import { sha256 } from "../../base/sha256.ts";
+import { sha256 } from "../../base/texts/sha256.ts";
 import { canonicalJson } from "../forms.ts";
 import { RECIPE_ID_RE, type Recipe, validateRecipe } from "./recipe.ts";
 

@@ -7,7 +7,7 @@ import { dirname, join } from "node:path";
 import { asText, parseJsonObject } from "../../../shared/json.ts";
 import { discardFiles, userDataPath } from "../../base/files/folders.ts";
 import { messageOf } from "../../base/log.ts";
-import { sha256 } from "../../base/sha256.ts";
+import { sha256 } from "../../base/texts/sha256.ts";
 import { resolveSkillLibraryRoot } from "../../engine/home/dataHome.ts";
 import { trustedSignersPath } from "../../engine/home/trustRoot.ts";
 import { parseEngineRows } from "../../engine/rows/engineRow.ts";

@@ -1,10 +1,10 @@
 /** What the web app sees of the library: the skills that it may offer to other clinics, and those that were taught. */
 
-import type { ShareableSkillMeta, TaughtSkillMeta } from "../../../shared/channels/preferences.ts";
+import type { ShareableSkillMeta, TaughtSkillMeta } from "../../../shared/channels/clinic/preferences.ts";
 import { asText, isJsonObject, numberOr, parseJsonObject } from "../../../shared/json.ts";
 import { coreJobOfPlannerTask } from "../../../shared/runs/coreJobs.ts";
 import { SKILL_PROVENANCES } from "../../../shared/runs/lane.ts";
-import { sha256 } from "../../base/sha256.ts";
+import { sha256 } from "../../base/texts/sha256.ts";
 import { canonicalJson, splitTaskSignature } from "../forms.ts";
 import { type CurrentSkill, currentSkills, isSkillVersion, readSkillText, type SkillFile } from "./library.ts";
 

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { putSkill } from "../../../../dev/practice/engine/home.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
-import { sha256 } from "../../base/sha256.ts";
+import { sha256 } from "../../base/texts/sha256.ts";
 import { inflightChildCount } from "../../engine/process/children.ts";
 import { isAutomationOverlayActive } from "../../overlay/current.ts";
 import { isRendererBusy } from "../../webApp/claims/pageClaims.ts";

@@ -1,7 +1,7 @@
 import mysql, { type Pool, type PoolConnection } from "mysql2/promise";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { testPractice } from "../../../../dev/practice/database/testPractice.ts";
-import { setCredentials } from "../../adapters/credentials.ts";
+import { setCredentials } from "../../adapters/connection/credentials.ts";
 import { openDental } from "../../adapters/registry.ts";
 import { handleAdapterRequests } from "./adapters.ts";
 

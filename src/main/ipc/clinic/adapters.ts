@@ -1,7 +1,7 @@
 import type { PMSAdapter } from "../../../shared/records/adapter.ts";
 import { type RecordRead, unreadChart } from "../../../shared/records/record.ts";
 import { bookAppointment } from "../../adapters/bookAppointment.ts";
-import { detectActivePms } from "../../adapters/detectActivePms.ts";
+import { detectActivePms } from "../../adapters/connection/detectActivePms.ts";
 import { nothingCharted } from "../../adapters/openDental/charting/pushOdontogram.ts";
 import { isDirectDbReady } from "../../adapters/openDental/directDb.ts";
 import { adapterRegistry, openDental } from "../../adapters/registry.ts";

@@ -1,4 +1,4 @@
-import { setCredentials } from "../../adapters/credentials.ts";
+import { setCredentials } from "../../adapters/connection/credentials.ts";
 import { detectOpenDentalConfig } from "../../adapters/openDental/connection/freeDentalConfig.ts";
 import {
   clearOpenDentalCredentials,

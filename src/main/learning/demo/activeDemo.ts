@@ -1,6 +1,7 @@
 // The one demo that may be in progress, and the one operation that may be at work on it.
+
+import type { DemoCompileSummary, DemoStateEvent } from "../../../shared/channels/clinic/learning.ts";
 import { IPC } from "../../../shared/channels/index.ts";
-import type { DemoCompileSummary, DemoStateEvent } from "../../../shared/channels/learning.ts";
 import type { OverlayHandle } from "../../overlay/ownerHandle.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import type { NarrationCapture } from "../narration/capture.ts";

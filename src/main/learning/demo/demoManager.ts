@@ -1,5 +1,5 @@
 // Teach demos: a person shows a job on screen and talks it through, and the engine learns it. `start.ts` begins one.
-import type { DemoStatus, DemoStopRequest, DemoStopResult } from "../../../shared/channels/learning.ts";
+import type { DemoStatus, DemoStopRequest, DemoStopResult } from "../../../shared/channels/clinic/learning.ts";
 import { getSettings } from "../../base/settings.ts";
 import { teachDemoConsented } from "../../watchtower/consentGates.ts";
 import { syncTeachConsentWithSettings } from "../teachConsent.ts";

@@ -1,7 +1,7 @@
 // The ways in which a demo ends without a skill. None of them leaves a recorder, a microphone or a voice behind.
-import type { DemoStopResult } from "../../../shared/channels/learning.ts";
+import type { DemoStopResult } from "../../../shared/channels/clinic/learning.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { doneWithin } from "../../base/timing.ts";
+import { doneWithin } from "../../base/time/timing.ts";
 import { requestPromptMine } from "../shadow/miningSchedule.ts";
 import {
   type ActiveDemo,

@@ -1,6 +1,6 @@
 // The engine's "demo" commands. They run beside the person's work: nobody shields them, and the recorders go on.
 import type { ChildProcess } from "node:child_process";
-import { pause } from "../../base/timing.ts";
+import { pause } from "../../base/time/timing.ts";
 import { CUAUnavailableError } from "../../engine/errors.ts";
 import { envForRecorder } from "../../engine/gates/agentActivity.ts";
 import { backgroundCuaGate, runtimeHealthyForBackground } from "../../engine/gates/backgroundGate.ts";

@@ -1,8 +1,8 @@
 // The person has shown the job: the recording ends, the narration is transcribed, and the engine makes a skill of both.
-import type { DemoCompileSummary, DemoStopResult } from "../../../shared/channels/learning.ts";
+import type { DemoCompileSummary, DemoStopResult } from "../../../shared/channels/clinic/learning.ts";
 import { numberIn, textOr } from "../../../shared/json.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { doneWithin, unlessAborted } from "../../base/timing.ts";
+import { doneWithin, unlessAborted } from "../../base/time/timing.ts";
 import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts";
 import { presses } from "../../overlay/waits/presses.ts";
 import { noteDemoSaved } from "../../preferences/ledgers/adjustments.ts";

@@ -1,5 +1,5 @@
 // The overlay during a demo. Once another run has taken it, the demo goes on unseen and paints no more.
-import type { DemoCompileSummary } from "../../../shared/channels/learning.ts";
+import type { DemoCompileSummary } from "../../../shared/channels/clinic/learning.ts";
 import type { OverlayState, TeachView } from "../../../shared/chrome/overlayState.ts";
 import { coreJobDef } from "../../../shared/runs/coreJobs.ts";
 import { log, messageOf } from "../../base/log.ts";

@@ -2,7 +2,7 @@
 import { numberIn, textOr } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
-import { pause, unlessAborted, withTimeout } from "../../base/timing.ts";
+import { pause, unlessAborted, withTimeout } from "../../base/time/timing.ts";
 import { CUATimeoutError } from "../../engine/errors.ts";
 import { noteDemoStarting } from "../../engine/run/liveTeachRun.ts";
 import { teachDemoConsented } from "../../watchtower/consentGates.ts";

@@ -1,6 +1,6 @@
 // From a demo's audio to its transcript. The voice lies on the disk only meanwhile, or the demo fails.
 import { log, messageOf } from "../../base/log.ts";
-import { unlessAborted } from "../../base/timing.ts";
+import { unlessAborted } from "../../base/time/timing.ts";
 import type { NarrationAudio } from "../narration/capture.ts";
 import { type NarrationUtterance, transcribeDemoNarration } from "../narration/speechService.ts";
 import { type ActiveDemo, clampErrorText } from "./activeDemo.ts";

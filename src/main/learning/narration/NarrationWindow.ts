@@ -2,7 +2,7 @@ import type { BrowserWindow } from "electron";
 import type { NarrationPage } from "../../../shared/narration.ts";
 import { buildSettings } from "../../base/buildSettings.ts";
 import { log } from "../../base/log.ts";
-import { unlessAborted, withTimeout } from "../../base/timing.ts";
+import { unlessAborted, withTimeout } from "../../base/time/timing.ts";
 import { openMicrophoneWindow, whenLeftAlone } from "../../webApp/microphoneWindow.ts";
 import { ownPageUrl } from "../../webApp/ownPages.ts";
 

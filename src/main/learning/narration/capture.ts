@@ -1,7 +1,7 @@
 // Records what a person says during a demo, with a level and live captions. Whatever fails here, the demo goes on.
 import type { NarrationCaption } from "../../../shared/narration.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { withTimeout } from "../../base/timing.ts";
+import { withTimeout } from "../../base/time/timing.ts";
 import { NarrationWindow } from "./NarrationWindow.ts";
 import { liveCaptionsAddress, resolveDeepgramAuth } from "./speechService.ts";
 

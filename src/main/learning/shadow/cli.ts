@@ -1,6 +1,6 @@
 // The engine's short "shadow" commands, and what it last said of its own state.
 import { hostname } from "node:os";
-import type { ShadowConsentRecord, ShadowStatus } from "../../../shared/channels/learning.ts";
+import type { ShadowConsentRecord, ShadowStatus } from "../../../shared/channels/clinic/learning.ts";
 import { asText, isJsonObject } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
 import { parseLastJsonObject } from "../../engine/output/result.ts";

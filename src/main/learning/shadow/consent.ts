@@ -1,8 +1,8 @@
 // A person allows shadow learning, or takes that back. The last request wins, and off means off at once.
-import type { ShadowConsentResult } from "../../../shared/channels/learning.ts";
+import type { ShadowConsentResult } from "../../../shared/channels/clinic/learning.ts";
 import { asText } from "../../../shared/json.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { oneAtATime } from "../../base/oneAtATime.ts";
+import { oneAtATime } from "../../base/time/oneAtATime.ts";
 import { completeGrant, type Grant, refreshCliStatus, runShadowCli, syncConsent } from "./cli.ts";
 import { passInFlight } from "./mining.ts";
 import { clearMineTimers, ensureMineTimers } from "./miningSchedule.ts";

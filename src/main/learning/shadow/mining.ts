@@ -1,5 +1,5 @@
 // One pass of the engine over the recordings, in search of jobs that come back. One runs at a time.
-import type { ShadowMineSummary } from "../../../shared/channels/learning.ts";
+import type { ShadowMineSummary } from "../../../shared/channels/clinic/learning.ts";
 import { asText } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
 import { numbersOf } from "../engineValues.ts";

@@ -1,6 +1,6 @@
 // When the recordings are mined without anybody asking: soon after the start, now and then, and when there is news.
 import { log } from "../../base/log.ts";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 import {
   backgroundCuaGate,
   type GateAcquireResult,

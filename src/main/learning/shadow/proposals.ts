@@ -1,10 +1,11 @@
 // The jobs that the engine has seen people repeat: listed, announced once, and approved or dismissed by a person.
-import { IPC } from "../../../shared/channels/index.ts";
+
 import type {
   ShadowProposal,
   ShadowProposalActResult,
   ShadowProposalsNotice,
-} from "../../../shared/channels/learning.ts";
+} from "../../../shared/channels/clinic/learning.ts";
+import { IPC } from "../../../shared/channels/index.ts";
 import { clamp } from "../../../shared/clamp.ts";
 import { asText, isJsonObject, numberIn } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";

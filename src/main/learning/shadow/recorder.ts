@@ -1,7 +1,7 @@
 // Keeps one shadow recorder running while there is consent: starts it, brings it back when it dies, stops it.
-import type { ShadowRecorderStatus } from "../../../shared/channels/learning.ts";
+import type { ShadowRecorderStatus } from "../../../shared/channels/clinic/learning.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { doneWithin, unlessAborted } from "../../base/timing.ts";
+import { doneWithin, unlessAborted } from "../../base/time/timing.ts";
 import { CUAUnavailableError } from "../../engine/errors.ts";
 import {
   backgroundCuaGate,

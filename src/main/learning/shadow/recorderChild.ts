@@ -2,7 +2,7 @@
 import { app } from "electron";
 import { numberIn, textOr } from "../../../shared/json.ts";
 import { log } from "../../base/log.ts";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 import { agentActivityInFlight, envForRecorder } from "../../engine/gates/agentActivity.ts";
 import { backgroundCuaGate } from "../../engine/gates/backgroundGate.ts";
 import { cuaEnvForAvailability } from "../../engine/handOff/presence.ts";

@@ -1,5 +1,5 @@
 // Shadow learning: with the clinic's consent the engine watches the daily work, and proposes the jobs that come back.
-import type { ShadowStatus } from "../../../shared/channels/learning.ts";
+import type { ShadowStatus } from "../../../shared/channels/clinic/learning.ts";
 import { cachedCliStatus } from "./cli.ts";
 import { mining } from "./mining.ts";
 import { clearMineTimers, ensureMineTimers } from "./miningSchedule.ts";

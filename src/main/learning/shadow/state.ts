@@ -1,5 +1,5 @@
 // What the files of shadow learning share: its block of the settings, and how the recorder stands.
-import type { ShadowRecorderStatus } from "../../../shared/channels/learning.ts";
+import type { ShadowRecorderStatus } from "../../../shared/channels/clinic/learning.ts";
 import type { Settings } from "../../../shared/settings.ts";
 import { getSettings, saveSettings } from "../../base/settings.ts";
 import { shadowLearningEnabled } from "../../watchtower/consentGates.ts";

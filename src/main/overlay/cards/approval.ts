@@ -1,7 +1,7 @@
 // "Approve this change?": what the assistant wants to change in the practice software, asked where the person works.
 
 import { APPROVAL_STATE_LINE, CHANGE_KIND_LABELS } from "../../../shared/approvals.ts";
-import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/assistants.ts";
+import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/clinic/assistants.ts";
 import type { QuestionState } from "../../../shared/chrome/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { isAutomationOverlayActive, overlayOwnerKind } from "../current.ts";

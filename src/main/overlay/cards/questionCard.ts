@@ -1,6 +1,6 @@
 import type { QuestionState } from "../../../shared/chrome/overlayState.ts";
 import { log } from "../../base/log.ts";
-import { at } from "../../base/timing.ts";
+import { at } from "../../base/time/timing.ts";
 import { currentOverlayGeneration, registerOverlayWait } from "../current.ts";
 import { type OverlayOpenOptions, openAutomationOverlay } from "../openAutomationOverlay.ts";
 import type { OverlayHandle } from "../ownerHandle.ts";

@@ -1,11 +1,11 @@
 // Keeps a visit that is being recorded in sight while the person works in other programs.
 
 import type { BrowserWindow } from "electron";
-import type { LiveCallCua } from "../../../shared/channels/automation.ts";
+import type { LiveCallCua } from "../../../shared/channels/clinic/automation.ts";
 import type { RecordingState } from "../../../shared/chrome/overlayState.ts";
 import { oneLine } from "../../../shared/text.ts";
 import { log } from "../../base/log.ts";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 import { getMainAppWindow } from "../../webApp/windows.ts";
 import { overlayOwnerKind, overlaySettleCardNow } from "../current.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";

@@ -1,7 +1,7 @@
 // "No audio detected": the web app is about to end a visit in which it hears nothing, and asks first.
 
 import type { WebContents } from "electron";
-import type { SilenceWarningChoice } from "../../../shared/channels/automation.ts";
+import type { SilenceWarningChoice } from "../../../shared/channels/clinic/automation.ts";
 import { IPC } from "../../../shared/channels/index.ts";
 import type { QuestionState } from "../../../shared/chrome/overlayState.ts";
 import { type MicIssueKind, micIssueWords } from "../../../shared/micIssue.ts";

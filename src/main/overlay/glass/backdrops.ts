@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { type BrowserWindow, screen } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
 import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
-import { pause, withTimeout } from "../../base/timing.ts";
+import { pause, withTimeout } from "../../base/time/timing.ts";
 import { sendTo, sendWhenLoaded } from "../../webApp/broadcast.ts";
 import { liveOverlayWindow, overlay, overlayIsAgentChrome } from "../current.ts";
 import { hudLiveDelivering, startHudLiveBackdrop, stopHudLiveBackdrop } from "./camera/hudLive.ts";

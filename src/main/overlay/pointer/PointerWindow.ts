@@ -1,8 +1,8 @@
 import { type BrowserWindow, type Rectangle, screen } from "electron";
 import { openWindow, showOwnPage } from "../../webApp/programWindow.ts";
-import { OVERLAY_TOP_LEVEL } from "../window/aboveTaskbar.ts";
 import { setWindowBounds } from "../window/bounds.ts";
 import { OVER_SCREEN } from "../window/overScreen.ts";
+import { OVERLAY_TOP_LEVEL } from "../window/stacking/aboveTaskbar.ts";
 import {
   arrowWindowBounds,
   cursorMoved,

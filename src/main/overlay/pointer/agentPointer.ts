@@ -3,7 +3,7 @@ import { type BrowserWindow, powerMonitor } from "electron";
 import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { PointerWindow } from "./PointerWindow.ts";
 import {

@@ -1,7 +1,7 @@
 // The card of a phone call that the web app's receptionist is handling. A run that begins meanwhile shows on its strip.
 
 import type { BrowserWindow, WebContents } from "electron";
-import type { LiveCallCardState, LiveCallCua, LiveCallView } from "../../../shared/channels/automation.ts";
+import type { LiveCallCardState, LiveCallCua, LiveCallView } from "../../../shared/channels/clinic/automation.ts";
 import { IPC } from "../../../shared/channels/index.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { whenDocumentGoes } from "../../webApp/crashedPage.ts";

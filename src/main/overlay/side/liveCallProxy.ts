@@ -1,4 +1,4 @@
-import type { LiveCallCua } from "../../../shared/channels/automation.ts";
+import type { LiveCallCua } from "../../../shared/channels/clinic/automation.ts";
 import type { OverlayState, OverlayStep } from "../../../shared/chrome/overlayState.ts";
 import type { OverlayHandle } from "../ownerHandle.ts";
 import { hideCursorRing, syncCursorRingToOverlay } from "../pointer/agentPointer.ts";

@@ -3,7 +3,7 @@
 import { type BrowserWindow, clipboard, type Point, type Rectangle, screen } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
 import { log } from "../../base/log.ts";
-import { at, every } from "../../base/timing.ts";
+import { at, every } from "../../base/time/timing.ts";
 import { noteSelfRefocus } from "../../webApp/presence.ts";
 import { CARD_PAD_BOTTOM, CARD_PAD_SIDE, CARD_PAD_TOP, SideCard } from "./SideCard.ts";
 

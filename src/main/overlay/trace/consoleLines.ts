@@ -8,7 +8,7 @@ import { currentOverlayGeneration } from "../current.ts";
 import { latestEngineFrameRect } from "../glass/engineFrames.ts";
 import { noteBlankBackdrop } from "../glass/pictures.ts";
 import { physicalBounds } from "../window/bounds.ts";
-import { zOrderNow } from "../window/zOrder.ts";
+import { zOrderNow } from "../window/stacking/zOrder.ts";
 import { noteHudMotion } from "./hudDiagnostics.ts";
 import { hudTrace, runJournalNow } from "./hudTrace.ts";
 

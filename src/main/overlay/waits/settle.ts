@@ -1,5 +1,5 @@
 import { clamp } from "../../../shared/clamp.ts";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 import { idleSecondsNow } from "../../platform/idleness/idle.ts";
 import { currentOverlayGeneration, overlay, registerOverlayWait } from "../current.ts";
 import type { Wait } from "./answers.ts";

@@ -7,8 +7,8 @@ import { forceForegroundOwnWindow } from "../../platform/foreground.ts";
 import { nativeHandleString } from "../../platform/ownWindow.ts";
 import { noteSelfRefocus } from "../../webApp/presence.ts";
 import { liveOverlayWindow, overlay } from "../current.ts";
-import { keepOverlayAboveTaskbar } from "./aboveTaskbar.ts";
 import { mayTakeDecisionKeyboard } from "./decisionKeyboard.ts";
+import { keepOverlayAboveTaskbar } from "./stacking/aboveTaskbar.ts";
 
 let lentTo: BrowserWindow | null = null;
 

@@ -1,7 +1,7 @@
 // What the windows that lie over other programs have in common.
 
 import { type BrowserWindow, type BrowserWindowConstructorOptions, type Size, screen } from "electron";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 
 const DRAG_TICK_MS = 16;
 

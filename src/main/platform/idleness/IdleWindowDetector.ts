@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { powerMonitor } from "electron";
 import { log } from "../../base/log.ts";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 import { DEFAULT_IDLE_POLICY, type IdlePolicy, isWorkstationIdle } from "./idle.ts";
 
 /** Tells when the workstation falls idle, and when somebody is back. */

@@ -2,16 +2,16 @@ import { log, messageOf } from "../../base/log.ts";
 import type { CredentialStore, Desktop } from "../contract.ts";
 import { emptyDesktop } from "../emptyDesktop.ts";
 import { hearGlobalInput } from "../inputHook.ts";
-import { windowsCredentials } from "./credentials.ts";
-import { foregroundCalls } from "./foregroundThread.ts";
-import { inputCalls } from "./input.ts";
 import { loadKoffi } from "./koffi.ts";
-import { magnificationCalls } from "./magnification.ts";
-import { processCalls } from "./processes.ts";
-import { registryCalls } from "./registry.ts";
-import { signatureReport } from "./signatureThread.ts";
-import { killTreeByTool, runPowerShell, startPowerShell, startProgram } from "./tools.ts";
-import { windowCalls } from "./windows.ts";
+import { foregroundCalls } from "./screen/foregroundThread.ts";
+import { inputCalls } from "./screen/input.ts";
+import { magnificationCalls } from "./screen/magnification.ts";
+import { windowCalls } from "./screen/windows.ts";
+import { windowsCredentials } from "./system/credentials.ts";
+import { processCalls } from "./system/processes.ts";
+import { registryCalls } from "./system/registry.ts";
+import { signatureReport } from "./system/signatureThread.ts";
+import { killTreeByTool, runPowerShell, startPowerShell, startProgram } from "./system/tools.ts";
 
 /** Windows itself. Where its libraries can't be called, what its own programs answer is left. */
 export function windowsDesktop(): Desktop {

@@ -2,10 +2,10 @@
 
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import type { AppliedPreferences } from "../../../shared/channels/preferences.ts";
+import type { AppliedPreferences } from "../../../shared/channels/clinic/preferences.ts";
 import { textOr } from "../../../shared/json.ts";
-import { compareTexts } from "../../base/compareTexts.ts";
 import { log, messageOf } from "../../base/log.ts";
+import { compareTexts } from "../../base/texts/compareTexts.ts";
 import { resolveCuaDataHome } from "../../engine/home/dataHome.ts";
 import { MAX_PREFS_PER_CLINIC } from "../rule.ts";
 import { countIn, ledgerFile } from "./ledgerFile.ts";

@@ -1,6 +1,6 @@
 // Invites the clinic to show a job. The web app hears it as it hears of a failed run that can be taught.
 import { IPC } from "../../../shared/channels/index.ts";
-import { cuaRunFailedPayloadSchema, type RunFailedNotice } from "../../../shared/channels/watchtower.ts";
+import { cuaRunFailedPayloadSchema, type RunFailedNotice } from "../../../shared/channels/upkeep/watchtower.ts";
 import { numberIn } from "../../../shared/json.ts";
 import { type CuaFailure, makeFailure } from "../../../shared/runs/failure.ts";
 import { broadcast } from "../../webApp/broadcast.ts";

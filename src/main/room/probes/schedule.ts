@@ -1,6 +1,6 @@
 // Whether somebody is due about now. It asks the adapter for what that already holds, and starts nothing on screen.
 import { adapterRegistry } from "../../adapters/registry.ts";
-import { localDay } from "../../base/localDay.ts";
+import { localDay } from "../../base/time/localDay.ts";
 
 const SCHEDULED_LOOKAHEAD_MS = 1_800_000;
 const SCHEDULED_LOOKBEHIND_MS = 600_000;

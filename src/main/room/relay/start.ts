@@ -1,8 +1,8 @@
 // Asks the web app to start the appointment, and tells the person when it didn't.
 import { randomUUID } from "node:crypto";
 import type { z } from "zod";
+import type { RoomStartRequest, reportRoomListenerStart } from "../../../shared/channels/clinic/room.ts";
 import { IPC } from "../../../shared/channels/index.ts";
-import type { RoomStartRequest, reportRoomListenerStart } from "../../../shared/channels/room.ts";
 import { roomLog } from "../roomLog.ts";
 import { askablePage, tellPage } from "./askedPage.ts";
 import { notifyFailedStart } from "./failedStartNote.ts";

@@ -2,7 +2,7 @@
 import { IPC } from "../../../shared/channels/index.ts";
 import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { pause } from "../../base/timing.ts";
+import { pause } from "../../base/time/timing.ts";
 import { ask, type CorrectionPane, PICK_FLOW_MAX_MS } from "../../overlay/waits/corrections.ts";
 import { SETTLE_SAVED_LINGER_MS } from "../../overlay/waits/settle.ts";
 import { readEnvelope } from "../../preferences/envelope.ts";

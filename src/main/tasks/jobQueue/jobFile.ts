@@ -7,7 +7,7 @@ import { discardFiles } from "../../base/files/folders.ts";
 import { jsonFile } from "../../base/files/jsonFile.ts";
 import { writeDraft } from "../../base/files/wholeFile.ts";
 import { messageOf } from "../../base/log.ts";
-import { blockFor } from "../../base/timing.ts";
+import { blockFor } from "../../base/time/timing.ts";
 import { StoreLockedError, StorePersistError } from "./errors.ts";
 import { type AgentJob, readJobs } from "./job.ts";
 import { acquireLock, type Lock } from "./lockFile.ts";

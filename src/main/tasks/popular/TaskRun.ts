@@ -1,4 +1,4 @@
-import { FIELD_OBSERVED_FIELDS_MAX } from "../../../shared/channels/automation.ts";
+import { FIELD_OBSERVED_FIELDS_MAX } from "../../../shared/channels/clinic/automation.ts";
 import { type CoreJobIdentity, coreJobFor } from "../../../shared/runs/coreJobs.ts";
 import { type CuaLane, type LaneChip, laneForOverlay } from "../../../shared/runs/lane.ts";
 import type { RunDelta } from "../../../shared/runs/popularTasks.ts";

@@ -3,14 +3,14 @@
 import { readFile } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import type { ReceiptSummary, RunReceipt } from "../../../shared/channels/runs.ts";
+import type { ReceiptSummary, RunReceipt } from "../../../shared/channels/clinic/runs.ts";
 import { parseJsonObject, textOr } from "../../../shared/json.ts";
 import { coerceFailure } from "../../../shared/runs/failure.ts";
 import { coerceLane } from "../../../shared/runs/lane.ts";
-import { compareTexts } from "../../base/compareTexts.ts";
 import { userDataPath } from "../../base/files/folders.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";
-import { oneAtATime } from "../../base/oneAtATime.ts";
+import { compareTexts } from "../../base/texts/compareTexts.ts";
+import { oneAtATime } from "../../base/time/oneAtATime.ts";
 import { coerceSkillTaskSignature, isSafeScreenshot } from "./coerce.ts";
 
 const RECEIPT_ID = /^[A-Za-z0-9_-]+$/;

@@ -1,6 +1,6 @@
 /** The single fields of a receipt, read from whatever the engine or a stored file holds. */
 
-import type { RunReceipt } from "../../../shared/channels/runs.ts";
+import type { RunReceipt } from "../../../shared/channels/clinic/runs.ts";
 import { isJsonObject } from "../../../shared/json.ts";
 
 const LEDGER_COUNT_KEYS = [

@@ -1,7 +1,7 @@
 /** Turns the engine's account of a run into a receipt. What the engine saw on screen is kept as its length only. */
 
 import { createHmac, randomUUID } from "node:crypto";
-import type { ReceiptStep, RunReceipt } from "../../../shared/channels/runs.ts";
+import type { ReceiptStep, RunReceipt } from "../../../shared/channels/clinic/runs.ts";
 import { isJsonObject, textOr } from "../../../shared/json.ts";
 import { coerceFailure } from "../../../shared/runs/failure.ts";
 import { coerceLane } from "../../../shared/runs/lane.ts";

@@ -2,7 +2,7 @@
 
 import { textOr } from "../../../shared/json.ts";
 import { oneLine } from "../../../shared/text.ts";
-import { within } from "../../base/timing.ts";
+import { within } from "../../base/time/timing.ts";
 import { desktop } from "../../platform/desktop.ts";
 
 const PROBE_TIMEOUT_MS = 4000;

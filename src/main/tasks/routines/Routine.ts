@@ -1,5 +1,5 @@
 import type { z } from "zod";
-import type { routine } from "../../../shared/channels/runs.ts";
+import type { routine } from "../../../shared/channels/clinic/runs.ts";
 import type { PopularTaskResult, RunDelta } from "../../../shared/runs/popularTasks.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { runStoppedBy } from "../popular/callScope.ts";

@@ -1,4 +1,4 @@
-import type { ScopedScreenResult } from "../../../shared/channels/runs.ts";
+import type { ScopedScreenResult } from "../../../shared/channels/clinic/runs.ts";
 import type { PMSAdapter } from "../../../shared/records/adapter.ts";
 import type { RecordRead } from "../../../shared/records/record.ts";
 import type { Routine, RoutineBrief } from "./Routine.ts";

@@ -1,5 +1,5 @@
-import type { ScopedScreenResult } from "../../../shared/channels/runs.ts";
-import { mapCalendarRowsToAppointments } from "../../engine/rows/calendarAppointments.ts";
+import type { ScopedScreenResult } from "../../../shared/channels/clinic/runs.ts";
+import { mapCalendarRowsToAppointments } from "../../engine/rows/schedule/calendarAppointments.ts";
 import type { Routine, RoutineRun } from "./Routine.ts";
 
 type ScheduleRead = Pick<ScopedScreenResult, "status" | "detail" | "schedule" | "rawRows">;

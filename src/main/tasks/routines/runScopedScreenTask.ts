@@ -1,6 +1,6 @@
 // A routine is a small job that only reads the screen, described by a brief: one day's schedule, or a few charts.
 
-import type { ScopedScreenResult } from "../../../shared/channels/runs.ts";
+import type { ScopedScreenResult } from "../../../shared/channels/clinic/runs.ts";
 import type { PMSAdapter } from "../../../shared/records/adapter.ts";
 import { type DeltaSender, sendDelta } from "../popular/stream/popularTaskEvents.ts";
 import { Routine, type RoutineBrief } from "./Routine.ts";

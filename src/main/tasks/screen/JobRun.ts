@@ -3,7 +3,7 @@ import { log } from "../../base/log.ts";
 import { parsePrefsApplied, parsePrefsInEffect } from "../../engine/output/stepLines.ts";
 import { noteCancelledChild } from "../../engine/process/children.ts";
 import type { CuaRunOptions } from "../../engine/run/command.ts";
-import { createFailureReportLatch } from "../../engine/run/failureReportLatch.ts";
+import { createFailureReportLatch } from "../../engine/run/ending/failureReportLatch.ts";
 import { registerLiveTeachRun } from "../../engine/run/liveTeachRun.ts";
 import { killProcessTree } from "../../platform/processes.ts";
 import { noteCheckArmed } from "../../preferences/ledgers/adjustments.ts";

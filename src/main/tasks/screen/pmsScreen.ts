@@ -3,7 +3,7 @@
 import type { ErrorState, OverlayState, OverlayStep, SuccessState } from "../../../shared/chrome/overlayState.ts";
 import type { LaneChip } from "../../../shared/runs/lane.ts";
 import { log } from "../../base/log.ts";
-import { pause } from "../../base/timing.ts";
+import { pause } from "../../base/time/timing.ts";
 import { MouseTurn } from "../../engine/gates/MouseTurn.ts";
 import { cedeForegroundToPMS } from "../../engine/handOff/cede.ts";
 import { focusAndNavigatePMSWindow, focusWindowByHwnd, probeWindowState } from "../../engine/handOff/focus.ts";

@@ -11,7 +11,7 @@ import { answer, finishedNote, painted, useTestClinic } from "../corrections/tes
 import { type RecordRunStats, recordRunVerdict } from "./recordVerdict.ts";
 import { runSettleFlow, type SettleInput } from "./settleFlow.ts";
 
-vi.mock("../../base/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
+vi.mock("../../base/time/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
 vi.mock("../../webApp/broadcast.ts", () => ({ broadcast: vi.fn() }));
 vi.mock("../../watchtower/fleetQueue.ts", () => ({ enqueueFleetEvent: vi.fn() }));
 vi.mock("./recordVerdict.ts", () => ({ recordRunVerdict: vi.fn(async () => null) }));

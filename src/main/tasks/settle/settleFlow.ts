@@ -1,11 +1,11 @@
 // The card after a run that went well: the person approves the result, refines it, or lets it go.
-import { cuaVerdictTimedOutPayloadSchema } from "../../../shared/channels/automation.ts";
+import { cuaVerdictTimedOutPayloadSchema } from "../../../shared/channels/clinic/automation.ts";
 import { IPC } from "../../../shared/channels/index.ts";
 import type { SuccessState } from "../../../shared/chrome/overlayState.ts";
 import { makeFailure } from "../../../shared/runs/failure.ts";
 import type { RiskClass } from "../../../shared/runs/lane.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { pause, within } from "../../base/timing.ts";
+import { pause, within } from "../../base/time/timing.ts";
 import {
   SETTLE_ACK_LINGER_MS,
   SETTLE_DWELL_MS,

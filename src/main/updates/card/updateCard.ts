@@ -10,7 +10,7 @@ import {
   updateCardView,
 } from "../../../shared/updateCard.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { every, within } from "../../base/timing.ts";
+import { every, within } from "../../base/time/timing.ts";
 import { overlayOwnerKind } from "../../overlay/current.ts";
 import { OVER_SCREEN } from "../../overlay/window/overScreen.ts";
 import { whenPageCrashes } from "../../webApp/crashedPage.ts";

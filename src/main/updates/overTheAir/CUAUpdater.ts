@@ -1,4 +1,4 @@
-import { within } from "../../base/timing.ts";
+import { within } from "../../base/time/timing.ts";
 import { readCuaLastSeen } from "../../engine/version/lastSeen.ts";
 import { rollbackFloor } from "../../engine/version/semver.ts";
 import { bundledCuaVersion } from "../../engine/version/versionInfo.ts";

@@ -1,6 +1,6 @@
 // New engines come over the air, apart from the program: this is what the rest of it asks about them.
 import { log, messageOf } from "../../base/log.ts";
-import { every } from "../../base/timing.ts";
+import { every } from "../../base/time/timing.ts";
 import { CUAUpdater } from "./CUAUpdater.ts";
 import type { CuaCheckResult } from "./runCheck.ts";
 import { whyOtaIsOff } from "./source.ts";

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { buildSettings } from "../../base/buildSettings.ts";
 import { httpsGetBuffer } from "../../base/http.ts";
 import { messageOf } from "../../base/log.ts";
-import { TARNEL_VERSION } from "../../base/version.ts";
+import { TARNEL_VERSION } from "../../base/texts/version.ts";
 import { writeCuaLastSeen } from "../../engine/version/lastSeen.ts";
 import { rollbackFloor, semverGreater, TARNEL_CUA_ENGINE_API } from "../../engine/version/semver.ts";
 import { bundledCuaVersion } from "../../engine/version/versionInfo.ts";

@@ -1,6 +1,6 @@
 // What the last engine brought, until somebody has put it away.
 import { z } from "zod";
-import type { CuaWhatsNewView } from "../../../shared/channels/updates.ts";
+import type { CuaWhatsNewView } from "../../../shared/channels/upkeep/updates.ts";
 import { jsonFile } from "../../base/files/jsonFile.ts";
 import { plainLines } from "../releaseNotes.ts";
 import { cuaPath } from "./activeEngine.ts";

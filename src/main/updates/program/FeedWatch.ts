@@ -1,5 +1,5 @@
 import { log, messageOf } from "../../base/log.ts";
-import { TARNEL_VERSION } from "../../base/version.ts";
+import { TARNEL_VERSION } from "../../base/texts/version.ts";
 import { semverGreater } from "../../engine/version/semver.ts";
 import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
 import { sha512OfFile } from "../installer/sha512.ts";

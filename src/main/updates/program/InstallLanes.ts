@@ -1,6 +1,6 @@
 import type { UpdateCardChoice, UpdateCardMode } from "../../../shared/updateCard.ts";
-import { localDay } from "../../base/localDay.ts";
 import { log } from "../../base/log.ts";
+import { localDay } from "../../base/time/localDay.ts";
 import { inNightInstallWindow } from "../installer/safeMoment.ts";
 import { type AttemptDeps, attemptInstall, type Lane } from "./attempt.ts";
 import { type BusySignals, criticalInstallAllowed, personUpdateStep } from "./policy.ts";

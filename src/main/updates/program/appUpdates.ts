@@ -1,8 +1,8 @@
 // The program's own updates: this is what the rest of it asks about them. An unpackaged build has none.
 import { app } from "electron";
 import { log, messageOf } from "../../base/log.ts";
-import { every } from "../../base/timing.ts";
-import { TARNEL_VERSION } from "../../base/version.ts";
+import { TARNEL_VERSION } from "../../base/texts/version.ts";
+import { every } from "../../base/time/timing.ts";
 import { inflightChildCount, runtimeChildCount } from "../../engine/process/children.ts";
 import { startShadowRecorder, stopShadowRecorder } from "../../learning/shadow/recorder.ts";
 import { isAutomationOverlayActive } from "../../overlay/current.ts";

@@ -1,6 +1,6 @@
 // One try of a lane at installing what is staged, from the notice to the quit.
 import { log, messageOf } from "../../base/log.ts";
-import { pause } from "../../base/timing.ts";
+import { pause } from "../../base/time/timing.ts";
 import { INSTALL_QUIT_WATCHDOG_MS, type InstallStart } from "../installer/quitToInstall.ts";
 
 const UPDATE_NOTICE_MS = 8000;

@@ -8,7 +8,7 @@ import { app } from "electron";
 import { NsisUpdater, Provider, type ResolvedUpdateFileInfo, type UpdateInfo } from "electron-updater";
 import type { ProviderRuntimeOptions } from "electron-updater/out/providers/Provider.js";
 import { discardFiles } from "../../base/files/folders.ts";
-import { TARNEL_VERSION } from "../../base/version.ts";
+import { TARNEL_VERSION } from "../../base/texts/version.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { downloadToFile, feedConfig, fetchText, parseYaml } from "../installer/feed.ts";
 import { appUpdatePath } from "../installer/folder.ts";

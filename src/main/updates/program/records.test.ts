@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { freshHome } from "../../../../test/support/freshHome.ts";
-import { localDay } from "../../base/localDay.ts";
+import { localDay } from "../../base/time/localDay.ts";
 import { appUpdatePath } from "../installer/folder.ts";
 import { clampPollHours } from "./policy.ts";
 import { getUpdateDiagnosticsNow, initUpdateTelemetry, noteUpdateEventNow } from "./updateTelemetry.ts";

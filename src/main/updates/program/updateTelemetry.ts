@@ -1,7 +1,7 @@
 // Today's count of what the install lanes did and what people chose on the card, for the maker's ping.
 import { isJsonObject } from "../../../shared/json.ts";
 import { jsonFile } from "../../base/files/jsonFile.ts";
-import { localDay } from "../../base/localDay.ts";
+import { localDay } from "../../base/time/localDay.ts";
 import { appUpdatePath } from "../installer/folder.ts";
 
 const NIGHT_SKIP_REASONS = ["transcribing", "busy", "not_idle", "runtime_locked", "probe_error", "install_failed"];

@@ -1,6 +1,6 @@
 // What a new version of the program brings, from its download until somebody has put that away after the install.
 import { z } from "zod";
-import type { WhatsNewView } from "../../../shared/channels/updates.ts";
+import type { WhatsNewView } from "../../../shared/channels/upkeep/updates.ts";
 import { discardFiles } from "../../base/files/folders.ts";
 import { jsonFile } from "../../base/files/jsonFile.ts";
 import { appUpdatePath } from "../installer/folder.ts";

@@ -1,7 +1,7 @@
 // The web app's own word on whether it can be reloaded: how it is asked, and how much of its answer is believed.
 import type { WebContents } from "electron";
 import { isJsonObject } from "../../../shared/json.ts";
-import { within } from "../../base/timing.ts";
+import { within } from "../../base/time/timing.ts";
 import { isReasonSlug } from "../../webApp/claims/busyClaims.ts";
 
 export interface PageAnswer {

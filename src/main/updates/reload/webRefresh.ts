@@ -2,7 +2,7 @@
 import type { WebContents } from "electron";
 import { httpRequest } from "../../base/http.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { withTimeout } from "../../base/timing.ts";
+import { withTimeout } from "../../base/time/timing.ts";
 import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
 import { appTargetBase } from "../../webApp/origin.ts";
 import { getMainAppWindow } from "../../webApp/windows.ts";

@@ -1,4 +1,4 @@
-import { pause } from "../../base/timing.ts";
+import { pause } from "../../base/time/timing.ts";
 import { beginRepairCommit, endRepairCommit, repairCommitInterruption } from "../../engine/gates/repairCommit.ts";
 import { INSTALL_QUIT_WATCHDOG_MS, type InstallStart, installerArgs } from "../installer/quitToInstall.ts";
 import { inNightInstallWindow } from "../installer/safeMoment.ts";

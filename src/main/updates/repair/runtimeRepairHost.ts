@@ -2,11 +2,11 @@
 import { rmSync } from "node:fs";
 import { app } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
-import type { WatchtowerCommandResult } from "../../../shared/channels/watchtower.ts";
+import type { WatchtowerCommandResult } from "../../../shared/channels/upkeep/watchtower.ts";
 import { discardFiles } from "../../base/files/folders.ts";
 import { messageOf } from "../../base/log.ts";
-import { pause } from "../../base/timing.ts";
-import { TARNEL_VERSION } from "../../base/version.ts";
+import { TARNEL_VERSION } from "../../base/texts/version.ts";
+import { pause } from "../../base/time/timing.ts";
 import { startShadowRecorder } from "../../learning/shadow/recorder.ts";
 import { desktop, nativeWindowAvailable } from "../../platform/desktop.ts";
 import { waitForRelay } from "../../watchtower/crashes/relay.ts";

@@ -1,7 +1,7 @@
 // Whatever runs from the engine's runtime keeps its files open, and an installer would then leave half of it behind.
 import { join, sep } from "node:path";
 import { log } from "../../base/log.ts";
-import { blockFor, pause } from "../../base/timing.ts";
+import { blockFor, pause } from "../../base/time/timing.ts";
 import type { RunningProcess } from "../../platform/contract.ts";
 import { desktop, nativeWindowAvailable } from "../../platform/desktop.ts";
 

@@ -1,8 +1,8 @@
 // The three ways to a repair: the check after the start, a run that misses the engine, and the maker's command.
 import { app } from "electron";
 import { log, messageOf } from "../../base/log.ts";
-import { doneWithin, pause } from "../../base/timing.ts";
-import { TARNEL_VERSION } from "../../base/version.ts";
+import { TARNEL_VERSION } from "../../base/texts/version.ts";
+import { doneWithin, pause } from "../../base/time/timing.ts";
 import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
 import { declinedAtOnce, type RepairRequest, type RepairStartResult } from "../repair/outcome.ts";
 import { probeRuntime } from "./probe.ts";

@@ -2,7 +2,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { BrowserWindow } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
-import type { BundleReadyPayload } from "../../../shared/channels/watchtower.ts";
+import type { BundleReadyPayload } from "../../../shared/channels/upkeep/watchtower.ts";
 import { sendWhenLoaded } from "../../webApp/broadcast.ts";
 import { isWebAppUrl } from "../../webApp/origin.ts";
 import { liveWindows } from "../../webApp/windows.ts";

@@ -1,4 +1,4 @@
-import { within } from "../../base/timing.ts";
+import { within } from "../../base/time/timing.ts";
 
 // The part of the web app that carries incidents and remote commands. What is broadcast before it listens is lost.
 

@@ -1,8 +1,8 @@
 import { hostname } from "node:os";
-import type { WatchtowerIncident } from "../../../shared/channels/watchtower.ts";
-import { localDay } from "../../base/localDay.ts";
-import { sha256 } from "../../base/sha256.ts";
-import { TARNEL_VERSION } from "../../base/version.ts";
+import type { WatchtowerIncident } from "../../../shared/channels/upkeep/watchtower.ts";
+import { sha256 } from "../../base/texts/sha256.ts";
+import { TARNEL_VERSION } from "../../base/texts/version.ts";
+import { localDay } from "../../base/time/localDay.ts";
 import { cachedEngineVersion } from "./engineVersion.ts";
 import { capFrames } from "./traceFrames.ts";
 

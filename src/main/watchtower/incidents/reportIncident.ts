@@ -1,5 +1,5 @@
 import { IPC } from "../../../shared/channels/index.ts";
-import type { WatchtowerIncident } from "../../../shared/channels/watchtower.ts";
+import type { WatchtowerIncident } from "../../../shared/channels/upkeep/watchtower.ts";
 import { getSettings } from "../../base/settings.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { watchtowerTelemetryEnabled } from "../consentGates.ts";

@@ -1,6 +1,6 @@
 // The last notices, kept so that a person who chooses to teach or to correct is speaking of the right run.
 import { IPC } from "../../../shared/channels/index.ts";
-import type { RunFailedNotice } from "../../../shared/channels/watchtower.ts";
+import type { RunFailedNotice } from "../../../shared/channels/upkeep/watchtower.ts";
 import type { CorrectionContext } from "../../../shared/runs/failure.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { broadcast } from "../../webApp/broadcast.ts";

@@ -1,5 +1,5 @@
 // Tells the web app of a run that went wrong, so that it can file a ticket and offer teaching.
-import { cuaRunFailedPayloadSchema, type RunFailedNotice } from "../../../shared/channels/watchtower.ts";
+import { cuaRunFailedPayloadSchema, type RunFailedNotice } from "../../../shared/channels/upkeep/watchtower.ts";
 import { type AutoTicketReport, makeFailure } from "../../../shared/runs/failure.ts";
 import { coerceLane } from "../../../shared/runs/lane.ts";
 import { log, messageOf } from "../../base/log.ts";

@@ -2,7 +2,7 @@
 import { basename } from "node:path";
 import type { AutoTicketReport } from "../../../shared/runs/failure.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { sha256 } from "../../base/sha256.ts";
+import { sha256 } from "../../base/texts/sha256.ts";
 import { bundleFileName, LOCAL_CLINIC_LABEL } from "../bundles/bundleFiles.ts";
 import { handOverBundle } from "../bundles/handOver.ts";
 import { bundleOfRun } from "../bundles/runBundles.ts";

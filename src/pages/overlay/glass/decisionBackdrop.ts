@@ -1,6 +1,6 @@
 // The pictures behind a decision: a still, or the capture helper's live frames. One is decoded at a time, and only the
 // newest waits.
-import type { Backdrop } from "../../../shared/channels/automation.ts";
+import type { Backdrop } from "../../../shared/channels/clinic/automation.ts";
 import type { Rect } from "../../../shared/chrome/chromeGeometry.ts";
 import { root } from "../../shared/dom.ts";
 import { countBlank } from "./consoleLines.ts";

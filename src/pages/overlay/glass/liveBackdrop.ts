@@ -1,6 +1,6 @@
 // The pictures under notch and tab while a run goes on: the seed, then the engine's own frames.
 
-import type { LiveBackdrop } from "../../../shared/channels/automation.ts";
+import type { LiveBackdrop } from "../../../shared/channels/clinic/automation.ts";
 import type { PageBlankLane } from "../../../shared/chrome/blankFrame.ts";
 import { root } from "../../shared/dom.ts";
 import { countBlank } from "./consoleLines.ts";

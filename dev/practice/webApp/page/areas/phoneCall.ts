@@ -1,5 +1,5 @@
 import { byId } from "../../../../../src/pages/shared/page.ts";
-import type { LiveCallView } from "../../../../../src/shared/channels/automation.ts";
+import type { LiveCallView } from "../../../../../src/shared/channels/clinic/automation.ts";
 import type { Area } from "../Area.ts";
 import { note, onPress, say, tarnel } from "../parts.ts";
 

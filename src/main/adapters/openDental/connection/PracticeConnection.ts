@@ -1,6 +1,6 @@
 import type { ConnectionTestResult } from "../../../../shared/records/adapter.ts";
 import { messageOf } from "../../../base/log.ts";
-import { getCredentials } from "../../credentials.ts";
+import { getCredentials } from "../../connection/credentials.ts";
 import { type OpenDentalCreds, openDentalCredsSchema } from "./credentials.ts";
 import { type Database, openDatabase } from "./database.ts";
 import { formatSchemaError, probeRequiredSchema, type SchemaProbe } from "./schema.ts";

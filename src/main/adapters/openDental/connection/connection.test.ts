@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
 import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
 import { testPractice } from "../../../../../dev/practice/database/testPractice.ts";
-import { deleteCredentials, setCredentials } from "../../credentials.ts";
+import { deleteCredentials, setCredentials } from "../../connection/credentials.ts";
 import { type Database, openDatabase } from "./database.ts";
 import { PracticeConnection, testConnection } from "./PracticeConnection.ts";
 

@@ -1,6 +1,6 @@
 import mysql, { type PoolConnection as PreparingConnection } from "mysql2";
 import type { Connection, PoolConnection, ResultSetHeader, RowDataPacket } from "mysql2/promise";
-import { withTimeout } from "../../../base/timing.ts";
+import { withTimeout } from "../../../base/time/timing.ts";
 import { changeAsGiven, type GivenChange, runAsGiven } from "./asGiven.ts";
 import type { OpenDentalCreds } from "./credentials.ts";
 import { answered, BrokenOffError, borrow, transaction } from "./exchange.ts";

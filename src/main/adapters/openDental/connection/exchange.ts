@@ -1,7 +1,7 @@
 // One exchange with the server: a connection for its length, and an end to every wait for an answer.
 import type { Pool, PoolConnection } from "mysql2/promise";
 import { messageOf } from "../../../base/log.ts";
-import { within, withTimeout } from "../../../base/timing.ts";
+import { within, withTimeout } from "../../../base/time/timing.ts";
 
 /** A statement got no answer: whether the server carried it out nobody knows. */
 export class BrokenOffError extends Error {

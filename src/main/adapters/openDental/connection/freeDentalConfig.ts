@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import type { DetectedConfig } from "../../../../shared/channels/directDb.ts";
+import type { DetectedConfig } from "../../../../shared/channels/clinic/directDb.ts";
 import { buildSettings } from "../../../base/buildSettings.ts";
 
 const OD_DEFAULT_MYSQL_PORT = 3306;

@@ -1,4 +1,4 @@
-import { localDay } from "../../../base/localDay.ts";
+import { localDay } from "../../../base/time/localDay.ts";
 import type { Database, Statements } from "../connection/database.ts";
 import { escapeLike } from "../encounter.ts";
 import { PROC_STATUS_DELETED, PROC_STATUS_EC } from "../procStatus.ts";

@@ -1,5 +1,5 @@
 import type { NotePayload } from "../../../../shared/records/writes.ts";
-import { localDay } from "../../../base/localDay.ts";
+import { localDay } from "../../../base/time/localDay.ts";
 import type { Statements } from "../connection/database.ts";
 import { encounterDateTime, pickVisitAppointment } from "../encounter.ts";
 import { fromWallClock, rowOfId } from "../values.ts";

@@ -2,7 +2,7 @@ import { isJsonObject, textOr } from "../../../../shared/json.ts";
 import type { AvailabilityOptions } from "../../../../shared/records/adapter.ts";
 import type { AvailabilityResult, AvailabilitySlot } from "../../../../shared/records/schedule.ts";
 import { counted } from "../../../../shared/text.ts";
-import { pause } from "../../../base/timing.ts";
+import { pause } from "../../../base/time/timing.ts";
 import { StoppedBeforeStartError } from "../../../engine/gates/MouseTurn.ts";
 import { type PmsAvailability, probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { parseLastJsonObject } from "../../../engine/output/result.ts";

@@ -2,7 +2,7 @@ import type { TendwellRiskRow, TendwellRiskRows } from "../../../../shared/recor
 import { chartsTempDir, discardFiles } from "../../../base/files/folders.ts";
 import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { parseRecallJsonl } from "../../../engine/rows/recallRows.ts";
-import type { PaneText } from "../../../engine/rows/schedulePanes.ts";
+import type { PaneText } from "../../../engine/rows/schedule/schedulePanes.ts";
 import { runCUACommand } from "../../../engine/run/command.ts";
 import { chartsJsonlPath, focusArgs } from "../../../engine/workflows.ts";
 import { type PmsScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";

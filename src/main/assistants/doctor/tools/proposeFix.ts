@@ -1,8 +1,8 @@
 // A fix that the model proposes: approved, set, tried, and then kept for other clinics or taken back.
 import { randomUUID } from "node:crypto";
 import { parseJson } from "../../../../shared/json.ts";
+import { canSmokeTest } from "../../../adapters/connection/smokeTest.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
-import { canSmokeTest } from "../../../adapters/smokeTest.ts";
 import {
   inRecipeLine,
   isOverruledOnScreen,

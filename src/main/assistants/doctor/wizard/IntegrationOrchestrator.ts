@@ -1,7 +1,7 @@
 import { randomInt } from "node:crypto";
-import type { AdapterTarget, DoctorAction, DoctorState } from "../../../../shared/channels/assistants.ts";
+import type { AdapterTarget, DoctorAction, DoctorState } from "../../../../shared/channels/clinic/assistants.ts";
+import { probeAdapterSmokeTest } from "../../../adapters/connection/smokeTest.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
-import { probeAdapterSmokeTest } from "../../../adapters/smokeTest.ts";
 import { probeUnsupportedPmsHints } from "../../../adapters/unsupportedPms.ts";
 import { despite } from "../../../base/despite.ts";
 import { connectionFailed, type Escalation, nothingDetected, smokeTestFailed } from "./escalations.ts";

@@ -1,5 +1,5 @@
 // The one wizard that pages and the advisor talk to.
-import type { AdapterTarget, DoctorAction, DoctorState } from "../../../../shared/channels/assistants.ts";
+import type { AdapterTarget, DoctorAction, DoctorState } from "../../../../shared/channels/clinic/assistants.ts";
 import type { IntegrationOrchestrator, WizardListeners } from "./IntegrationOrchestrator.ts";
 
 let active: IntegrationOrchestrator | null = null;

@@ -1,5 +1,5 @@
 // What the wizard tells the technician when it can't go on.
-import type { ConnectionOutcome, DoctorState, SmokeTestResult } from "../../../../shared/channels/assistants.ts";
+import type { ConnectionOutcome, DoctorState, SmokeTestResult } from "../../../../shared/channels/clinic/assistants.ts";
 
 export type Escalation = Extract<DoctorState, { kind: "escalated" }>;
 

@@ -1,12 +1,16 @@
 // The wizard's history: one file a session, of which the newest are kept.
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import type { DoctorSessionRecord, DoctorSessionRow, DoctorState } from "../../../../shared/channels/assistants.ts";
+import type {
+  DoctorSessionRecord,
+  DoctorSessionRow,
+  DoctorState,
+} from "../../../../shared/channels/clinic/assistants.ts";
 import { parseJsonObject } from "../../../../shared/json.ts";
-import { compareTexts } from "../../../base/compareTexts.ts";
 import { discardFiles, userDataPath } from "../../../base/files/folders.ts";
 import { writeWhole } from "../../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../../base/log.ts";
+import { compareTexts } from "../../../base/texts/compareTexts.ts";
 import { newestFirst } from "../newestFirst.ts";
 
 const SESSIONS_KEPT = 50;

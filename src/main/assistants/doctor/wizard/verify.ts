@@ -1,5 +1,5 @@
+import { smokeTestAdapterById } from "../../../adapters/connection/smokeTest.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
-import { smokeTestAdapterById } from "../../../adapters/smokeTest.ts";
 import { messageOf } from "../../../base/log.ts";
 import { getLastDoctorAdapter } from "./activeWizard.ts";
 

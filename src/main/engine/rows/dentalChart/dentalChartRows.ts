@@ -8,7 +8,7 @@ import type {
   PerioExam,
   PerioMeasure,
 } from "../../../../shared/records/record.ts";
-import { compareTexts } from "../../../base/compareTexts.ts";
+import { compareTexts } from "../../../base/texts/compareTexts.ts";
 import type { EngineRow } from "../engineRow.ts";
 import { partitionChartScopeRows } from "./chartScopeRows.ts";
 import { columnNumber, columnText } from "./columns.ts";

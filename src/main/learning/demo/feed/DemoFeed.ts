@@ -1,5 +1,5 @@
+import { type DemoFeedEvent, demoFeedEventSchema } from "../../../../shared/channels/clinic/learning.ts";
 import { IPC } from "../../../../shared/channels/index.ts";
-import { type DemoFeedEvent, demoFeedEventSchema } from "../../../../shared/channels/learning.ts";
 import type { NarrationCaption } from "../../../../shared/narration.ts";
 import { broadcast } from "../../../webApp/broadcast.ts";
 import type { Fields } from "../../engineValues.ts";

@@ -1,5 +1,5 @@
 // What the recorder saw and the microphone heard, as the feed carries it. Of what is typed it knows only how much.
-import type { DemoFeedEvent } from "../../../../shared/channels/learning.ts";
+import type { DemoFeedEvent } from "../../../../shared/channels/clinic/learning.ts";
 import { numberIn } from "../../../../shared/json.ts";
 import type { NarrationCaption } from "../../../../shared/narration.ts";
 import { clampText, type Fields } from "../../engineValues.ts";

@@ -1,5 +1,5 @@
 // The feed as the teach panel shows it: the last few chips and captions.
-import type { DemoFeedEvent } from "../../../../shared/channels/learning.ts";
+import type { DemoFeedEvent } from "../../../../shared/channels/clinic/learning.ts";
 import type { TeachView } from "../../../../shared/chrome/overlayState.ts";
 import { counted } from "../../../../shared/text.ts";
 import type { DemoInput } from "./items.ts";

@@ -1,5 +1,5 @@
 // What is kept of the engine's answer to a compile.
-import type { DemoCompileSummary } from "../../../../shared/channels/learning.ts";
+import type { DemoCompileSummary } from "../../../../shared/channels/clinic/learning.ts";
 import { clampText, clampTexts, type Fields } from "../../engineValues.ts";
 import { isCountedFromOne } from "./engineArguments.ts";
 

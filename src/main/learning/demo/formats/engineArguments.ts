@@ -1,5 +1,5 @@
 // How the engine names what a demo teaches.
-import type { DemoStartRequest } from "../../../../shared/channels/learning.ts";
+import type { DemoStartRequest } from "../../../../shared/channels/clinic/learning.ts";
 import { coreJobDef } from "../../../../shared/runs/coreJobs.ts";
 import { toFailureCode } from "../../../../shared/runs/failure.ts";
 

@@ -2,7 +2,7 @@
 // don't show what is really on the screen.
 
 import type { FrameVerdict } from "../../../../shared/chrome/frameMatch.ts";
-import { withTimeout } from "../../../base/timing.ts";
+import { withTimeout } from "../../../base/time/timing.ts";
 import type { LiveFrame } from "./helperProtocol.ts";
 
 export const LIVE_BACKDROP_RESEND_MS = 1000;

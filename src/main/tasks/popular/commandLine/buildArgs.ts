@@ -3,7 +3,7 @@
 import { clamp } from "../../../../shared/clamp.ts";
 import { isSkillTaskId } from "../../../../shared/runs/lane.ts";
 import type { PopularTaskId } from "../../../../shared/runs/popularTasks.ts";
-import { isCalendarDay } from "../../../base/localDay.ts";
+import { isCalendarDay } from "../../../base/time/localDay.ts";
 import { resolveChartScope } from "./chartScope.ts";
 import { goalForEngine, paramStr, type TaskParams } from "./params.ts";
 

@@ -1,6 +1,6 @@
 // When the engine is believed that a day is empty, and when the person is asked for another.
 import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
-import { isCalendarDay } from "../../../base/localDay.ts";
+import { isCalendarDay } from "../../../base/time/localDay.ts";
 import { countPatientRows } from "../../../engine/rows/importAnnouncement.ts";
 import type { TaskParams } from "../commandLine/params.ts";
 

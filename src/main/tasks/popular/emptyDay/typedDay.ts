@@ -1,6 +1,6 @@
 // Reads the day that a person typed. Where the words could mean two days, it asks and never guesses.
 import type { EmptyDayChoice } from "../../../../shared/runs/popularTasks.ts";
-import { isCalendarDay } from "../../../base/localDay.ts";
+import { isCalendarDay } from "../../../base/time/localDay.ts";
 import * as days from "./days.ts";
 import { DISMISS, FILLER, MONTHS, NEXT, RETRY, TODAY, TOMORROW, WEEKDAYS } from "./dayWords.ts";
 

@@ -1,7 +1,7 @@
 // How a popular task ends for the person: with a question, a card to settle it, or a pane that says how it went.
 import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { counted } from "../../../../shared/text.ts";
-import { localDay } from "../../../base/localDay.ts";
+import { localDay } from "../../../base/time/localDay.ts";
 import { publicFailureDetail } from "../../../engine/output/sentences.ts";
 import { recordPostRunLine } from "../../../engine/run/runTrace.ts";
 import { ESC_STOP_DETAIL, ESC_STOP_HEADLINE } from "../../../overlay/activity/escStop.ts";

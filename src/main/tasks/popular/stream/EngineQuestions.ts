@@ -3,7 +3,7 @@ import { isJsonObject, parseJson } from "../../../../shared/json.ts";
 import { discardFiles } from "../../../base/files/folders.ts";
 import { writeWhole } from "../../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../../base/log.ts";
-import { every } from "../../../base/timing.ts";
+import { every } from "../../../base/time/timing.ts";
 import { fieldText } from "../../../engine/rows/engineRow.ts";
 import { answerTypingActive } from "../../../overlay/window/keyboard.ts";
 import type { PmsScreen } from "../../screen/pmsScreen.ts";

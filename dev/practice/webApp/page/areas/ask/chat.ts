@@ -1,6 +1,10 @@
 // The clinician's assistant: its answer as it is written, its questions, and its cards.
 import { CHANGE_KIND_LABELS } from "../../../../../../src/shared/approvals.ts";
-import type { ApprovalAsk, ApprovalDecision, AskReply } from "../../../../../../src/shared/channels/assistants.ts";
+import type {
+  ApprovalAsk,
+  ApprovalDecision,
+  AskReply,
+} from "../../../../../../src/shared/channels/clinic/assistants.ts";
 import type { Reply } from "../../../routes/model/reply.ts";
 import type { Area } from "../../Area.ts";
 import { ChatView } from "../../ChatView.ts";

@@ -1,5 +1,5 @@
 import { byId } from "../../../../../../src/pages/shared/page.ts";
-import type { AdjustmentRow } from "../../../../../../src/shared/channels/preferences.ts";
+import type { AdjustmentRow } from "../../../../../../src/shared/channels/clinic/preferences.ts";
 import type { Area } from "../../Area.ts";
 import { button, element, onPress, row, say, sayingFailure, tarnel } from "../../parts.ts";
 

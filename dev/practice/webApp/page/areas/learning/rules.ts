@@ -1,6 +1,6 @@
 import { byId } from "../../../../../../src/pages/shared/page.ts";
-import type { PrefComposeRequest } from "../../../../../../src/shared/channels/automation.ts";
-import type { AgentPreference, PrefStoreResult } from "../../../../../../src/shared/channels/preferences.ts";
+import type { PrefComposeRequest } from "../../../../../../src/shared/channels/clinic/automation.ts";
+import type { AgentPreference, PrefStoreResult } from "../../../../../../src/shared/channels/clinic/preferences.ts";
 import { CORE_JOBS } from "../../../../../../src/shared/runs/coreJobs.ts";
 import type { Area } from "../../Area.ts";
 import { button, element, note, onSubmit, row, say, sayingFailure, tarnel } from "../../parts.ts";

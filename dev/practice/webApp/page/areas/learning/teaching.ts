@@ -1,5 +1,5 @@
 import { byId } from "../../../../../../src/pages/shared/page.ts";
-import type { DemoFeedEvent, DemoStateEvent } from "../../../../../../src/shared/channels/learning.ts";
+import type { DemoFeedEvent, DemoStateEvent } from "../../../../../../src/shared/channels/clinic/learning.ts";
 import type { SpeechTrouble } from "../../../routes/SpeechService.ts";
 import type { Area } from "../../Area.ts";
 import { askPractice, element, note, onPress, onSubmit, say, sayingFailure, tarnel } from "../../parts.ts";

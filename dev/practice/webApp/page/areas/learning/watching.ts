@@ -1,5 +1,5 @@
 import { byId } from "../../../../../../src/pages/shared/page.ts";
-import type { ShadowProposal, ShadowStatus } from "../../../../../../src/shared/channels/learning.ts";
+import type { ShadowProposal, ShadowStatus } from "../../../../../../src/shared/channels/clinic/learning.ts";
 import type { Area } from "../../Area.ts";
 import { askPractice, button, element, note, onPress, row, say, sayingFailure, tarnel } from "../../parts.ts";
 

@@ -1,5 +1,5 @@
 import { byId } from "../../../../../../src/pages/shared/page.ts";
-import type { BundleReadyPayload } from "../../../../../../src/shared/channels/watchtower.ts";
+import type { BundleReadyPayload } from "../../../../../../src/shared/channels/upkeep/watchtower.ts";
 import type { OpenedBundle } from "../../../routes/support.ts";
 import type { Area } from "../../Area.ts";
 import { element, row, say, sayingFailure, tarnel } from "../../parts.ts";

@@ -1,5 +1,5 @@
 import { byId } from "../../../../../../src/pages/shared/page.ts";
-import type { RunFailedNotice } from "../../../../../../src/shared/channels/watchtower.ts";
+import type { RunFailedNotice } from "../../../../../../src/shared/channels/upkeep/watchtower.ts";
 import type { Area } from "../../Area.ts";
 import { element, note, row, tarnel } from "../../parts.ts";
 import { shortBundleId } from "./bundles.ts";

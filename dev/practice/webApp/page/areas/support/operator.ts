@@ -2,7 +2,7 @@ import { byId } from "../../../../../../src/pages/shared/page.ts";
 import type {
   WatchtowerCommandResult,
   WatchtowerCommandVerb,
-} from "../../../../../../src/shared/channels/watchtower.ts";
+} from "../../../../../../src/shared/channels/upkeep/watchtower.ts";
 import type { Area } from "../../Area.ts";
 import { element, onSubmit, row, say, tarnel } from "../../parts.ts";
 

@@ -1,5 +1,5 @@
 import { byId } from "../../../../../../src/pages/shared/page.ts";
-import type { ReceiptSummary } from "../../../../../../src/shared/channels/runs.ts";
+import type { ReceiptSummary } from "../../../../../../src/shared/channels/clinic/runs.ts";
 import type { Area } from "../../Area.ts";
 import { button, row, say, sayingFailure, tarnel } from "../../parts.ts";
 

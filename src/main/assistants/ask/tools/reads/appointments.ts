@@ -1,5 +1,5 @@
-import { localDay } from "../../../../base/localDay.ts";
 import { messageOf } from "../../../../base/log.ts";
+import { localDay } from "../../../../base/time/localDay.ts";
 import { pastRangeNote } from "../../grounding.ts";
 import { resolveReaders } from "../adapters.ts";
 import { inLocalTime } from "../localTime.ts";

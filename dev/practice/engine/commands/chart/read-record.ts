@@ -1,0 +1,39 @@
+import { PATIENTS } from "../../../day.ts";
+import type { CommandResult, Engine } from "../../Engine.ts";
+import { DENTAL_ROWS, MISREAD_DENTAL_ROWS, paneOf, paneRows, proseRows } from "../../pms/recordRows.ts";
+import { runPatientTask, taskCall } from "../../popularTask.ts";
+
+export const call = taskCall({
+  takes: [
+    "patient",
+    "patient-id",
+    "appt-date",
+    "appt-time",
+    "appt-column",
+    "odontograms",
+    "perio-exams",
+    "notes-years",
+  ],
+});
+
+/** Reads who it is, then the record. Only Tracker shows the teeth in a form that can be read. */
+export default function readRecord(engine: Engine): Promise<CommandResult> {
+  const { pane, brokenRows } = engine.wishes;
+  return runPatientTask(engine, "read_record", (patient) => {
+    const { identity, provenance } = paneRows(patient, engine.flags["appt-time"], pane === "found by search");
+    const other = pane === "another patient's" && PATIENTS.find(({ id }) => id !== patient.id);
+    const shown = { ...identity, ...(other && paneOf(other)) };
+    const teeth = engine.flags.pms === "tracker" ? [...DENTAL_ROWS, ...(brokenRows ? MISREAD_DENTAL_ROWS : [])] : [];
+    return {
+      steps: [
+        { title: "Read who it is", thought: "I'm reading the patient's pane.", rows: [shown] },
+        {
+          title: "Read the visits",
+          thought: "I'm going down the record.",
+          rows: [...proseRows(patient), ...teeth, provenance],
+        },
+      ],
+      detail: "The record was read.",
+    };
+  });
+}

@@ -1,0 +1,34 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import { adapterRegistry } from "../registry.ts";
+import type { ScreenAdapter } from "../screen/ScreenAdapter.ts";
+import { walkTodaysCharts } from "../screen/walk/chartWalk.ts";
+import { probeAdapterSmokeTest, smokeTestAdapterById } from "./smokeTest.ts";
+
+// The walk itself, on screen, is in test/help/doctor.test.ts.
+vi.mock("../screen/walk/chartWalk.ts");
+
+const adapter = adapterRegistry.get("dentrix-cua") as ScreenAdapter;
+const walk = vi.mocked(walkTodaysCharts);
+
+beforeEach(() => adapter.clearCache());
+
+it.each([`Couldn't find "today's column"`, 'Step "Click an empty column" failed', "No appointments could be read"])(
+  "takes a walk that failed with %j for no empty day",
+  async (detail) => {
+    walk.mockRejectedValue(new Error(detail));
+    expect(await probeAdapterSmokeTest(adapter)).toEqual({ ok: false, headline: "Smoke test failed", detail });
+  },
+);
+
+it("passes a fix only on a walk that came through, also when the patients are forgotten meanwhile", async () => {
+  for (const partial of [true, false]) {
+    walk.mockImplementation(async (_, roster) => {
+      const now = await Promise.resolve(Date.now());
+      adapter.clearCache();
+      const read = { patients: [], appointments: [], observedDate: null };
+      roster.remember({ ...read, fetchedAtMs: now, patientsAtMs: now, partial });
+      return [];
+    });
+    expect(await smokeTestAdapterById("dentrix-cua")).toMatchObject({ ok: !partial });
+  }
+});

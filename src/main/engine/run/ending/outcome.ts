@@ -1,0 +1,47 @@
+import { type CuaFailureClassification, classifyCuaFailure } from "../../../watchtower/incidents/classifyFailure.ts";
+import type { RunEnd } from "../../process/ending.ts";
+import type { Hearing } from "../Hearing.ts";
+
+export const WATCHDOG_INCIDENT_ERROR_CODE = "pms_window_closed";
+
+export interface WatchdogOutcome {
+  cancelled: boolean;
+  watchdogIncidentCode: typeof WATCHDOG_INCIDENT_ERROR_CODE | null;
+}
+
+/** Tells a run that a person ended from one that was ended because the PMS window had gone. */
+export function classifyWatchdogOutcome(run: {
+  signal: string | null;
+  timedOut: boolean;
+  spawnError: boolean;
+  watchdogKilled: boolean;
+  personEnded: boolean;
+}): WatchdogOutcome {
+  const ended = run.signal !== null || run.personEnded;
+  return {
+    cancelled: ended && !run.timedOut && !run.spawnError && !run.watchdogKilled,
+    watchdogIncidentCode: run.watchdogKilled ? WATCHDOG_INCIDENT_ERROR_CODE : null,
+  };
+}
+
+/** Why the run failed; null for one that went well or was cancelled. */
+export function failureOf(end: RunEnd, outcome: WatchdogOutcome, heard: Hearing): CuaFailureClassification | null {
+  if (end.spawnError) return { errorCode: "cua_unavailable", traceFrames: [] };
+  if (outcome.watchdogIncidentCode) return { errorCode: outcome.watchdogIncidentCode, traceFrames: [] };
+  if (outcome.cancelled || (end.exitCode === 0 && !end.timedOut)) return null;
+  return classifyCuaFailure({
+    exitCode: end.exitCode,
+    signal: end.signal,
+    timedOut: end.timedOut,
+    stderr: heard.stderr,
+    agentActionCount: heard.agentActionCount,
+    msSinceLastAgentAction: heard.lastAgentActionAt && Date.now() - heard.lastAgentActionAt,
+  });
+}
+
+/** What the run was about, as journals and incidents name it. */
+export interface RunLabels {
+  task: string;
+  pmsId?: string;
+  lane: string;
+}

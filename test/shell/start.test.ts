@@ -1,0 +1,45 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { WITH_PRACTICE } from "../../dev/build.ts";
+import { startProgram } from "../program.ts";
+
+test("the web app finds the program", async () => {
+  await using program = await startProgram();
+  const page = await program.page("main");
+  await page.getByText("Inside Tarnel").waitFor();
+  expect(await program.quit()).toBe(0);
+  expect(program.leftRunning()).toEqual([]);
+});
+
+test("the practice comes with the program, also under a shell that knows nothing of it", async () => {
+  const shell = [
+    process.execPath,
+    "--require",
+    "./dev/electron/register.ts",
+    "--import",
+    "./dev/electron/desk/start.ts",
+  ];
+  await using program = await startProgram({ shell });
+  const page = await program.page("main");
+  const patients = await page.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"));
+  expect(patients.length).toBeGreaterThan(0);
+  // Electron's own binary would have nothing of the stand-in to give it.
+  expect(readFileSync(WITH_PRACTICE.at(-1) ?? "", "utf8")).not.toContain("dev/electron/");
+});
+
+test("the practice leaves the run files and the engine of an installed Tarnel alone", async () => {
+  const theirs = mkdtempSync(join(tmpdir(), "installed-"));
+  const runFile = join(theirs, "corvane-od-charts", "token");
+  mkdirSync(dirname(runFile));
+  writeFileSync(runFile, "");
+  const home = mkdtempSync(join(tmpdir(), "tarnel-"));
+  for (const name of ["TEMP", "TMP", "HOME", "LOCALAPPDATA", "CORVANE_CUA_HOME", "CORVANE_CACHE_DIR", "TMPDIR"]) {
+    vi.stubEnv(name, theirs);
+  }
+  await using program = await startProgram({ home }).finally(() => vi.unstubAllEnvs());
+  const page = await program.page("main");
+  await page.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"));
+  expect(readdirSync(theirs, { recursive: true })).toEqual(["corvane-od-charts", "corvane-od-charts/token"]);
+});

@@ -1,0 +1,160 @@
+import { globSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { ProgramRelease } from "../../dev/practice/updates/ProgramReleases.ts";
+import { crash, openArea, type Program } from "../program.ts";
+import { HOUR, installs, offer, startAt, stateFile } from "../support/installedProgram.ts";
+import { keepScreenPicture } from "../support/pictures.ts";
+
+const updateNow = async (program: Program) =>
+  (await (await program.page("main")).evaluate(() => window.corvaneTarnel.updateNow())).tarnel;
+const hasCard = async (program: Program) => (await program.desk()).windows.some(({ name }) => name === "updateCard");
+
+test.concurrent("from the feed to the card, past a recording, to the new version with its window and its news", async () => {
+  await using program = await startAt(10, { arguments: ["--launched-at-login"] });
+  const page = await program.page("main");
+  await offer(program);
+  const card = await program.page("updateCard");
+  await card.getByText("A new version of Corvane is available").waitFor();
+  expect(await program.window("updateCard")).toMatchObject({ focusable: false, onTop: "floating" });
+  expect(await card.evaluate(() => "corvaneTarnel" in window)).toBe(false);
+
+  await page.evaluate(() => window.corvaneTarnel.setRecordingActive(true));
+  await card.getByRole("button", { name: "Update now" }).click();
+  await card.getByText("Corvane will update when this appointment ends").waitFor();
+  await keepScreenPicture(program, "update-card-waits", card);
+  await page.evaluate(() => window.corvaneTarnel.setRecordingActive(false));
+  expect(await updateNow(program)).toBe("checked: latest 1.0.1; staged 1.0.1; installs when the appointment ends");
+  await program.order({ clockAheadMs: 150_000 });
+  await card.getByText("Updating Corvane… it will reopen by itself").waitFor();
+  await keepScreenPicture(program, "update-card-updating", card);
+
+  await using next = await program.next("installer");
+  expect(installs(program)).toEqual(["1.0.1 --updated --force-run"]);
+  await next.said(/relaunched after the person install \(window minimized\)/);
+  expect(await next.window("main")).toMatchObject({ minimized: true });
+  expect(stateFile(next, "update-day.json")).toMatchObject({
+    card_shown: 1,
+    update_now: { card: 1, human: 1 },
+    deferred_until_appointment_ends: 1,
+    person_install: 1,
+  });
+  const newPage = await next.page("main");
+  await openArea(newPage, "Updates");
+  await newPage.getByText("This is Tarnel 1.0.1.").waitFor();
+  await newPage.getByText("Opens faster in the morning").waitFor();
+  await newPage.getByRole("button", { name: "Got it" }).first().click();
+  await newPage.getByText("New in Tarnel 1.0.1").waitFor({ state: "hidden" });
+});
+
+test.concurrent("at night it installs by itself, and an installer that changes nothing isn't run again that night", async () => {
+  await using all = new AsyncDisposableStack();
+  const first = all.use(await startAt(2));
+  await first.order({ idleSeconds: 120 });
+  await offer(first);
+  const second = all.use(await first.next("installer"));
+  await second.said(
+    /version=1\.0\.1[\s\S]*relaunched after the night install \(window normal\)[\s\S]*\[app-update\] up to date/,
+    60_000,
+  );
+
+  await offer(second, { critical: true, installer: "installs nothing" });
+  const third = all.use(await second.next("installer"));
+  await third.said(/night \S+ skipped: install_failed[\s\S]*downloaded 1\.0\.2 \(critical\)/, 60_000);
+  await (await third.page("updateCard")).getByText("A new version of Corvane is available").waitFor();
+  expect(installs(first)).toEqual(["1.0.1 --updated /S --force-run", "1.0.2 --updated /S --force-run"]);
+});
+
+test.concurrent("a page that refuses, an installer that doesn't start and one that is gone leave Tarnel at work", async () => {
+  await using program = await startAt(10);
+  const page = await program.page("main");
+  // Playwright would say "Leave" for the person unless somebody else listens.
+  page.on("dialog", () => {});
+  await openArea(page, "Updates");
+  await page.evaluate(() => {
+    window.onbeforeunload = (event) => event.preventDefault();
+  });
+  program.updates.program.publish({ installer: "can't be started" });
+  expect(await updateNow(program)).toBe("checked: latest 1.0.1; downloading — will apply when staged");
+  await program.said(/install deferred \(person lane\): busy/, 60_000);
+  expect([(await program.desk()).questions, stateFile(program, "relaunch.json")]).toEqual([[], null]);
+
+  await page.evaluate(() => {
+    window.onbeforeunload = null;
+  });
+  await updateNow(program);
+  await program.said(/installer spawn failed[\s\S]*install deferred \(person lane\): install_failed/, 60_000);
+  // At once, or the next attempt takes the page away again.
+  for (const installer of globSync(join(program.userData, "app-update/**/*.exe"))) rmSync(installer);
+  await page.getByText("This is Tarnel 1.0.0.").waitFor();
+  // Back would lead to the empty page that stood in the window meanwhile.
+  const line = await page.context().newCDPSession(page);
+  const history = async () => (await line.send("Page.getNavigationHistory")).entries;
+  await program.until("a history of one page", async () => (await history()).length === 1);
+
+  await program.said(/unstaged 1\.0\.1: installer_missing/, 60_000);
+  await program.until("the card to go", async () => !(await hasCard(program)));
+});
+
+test.concurrent("only what is whole, the maker's and still on the feed is offered", async () => {
+  await using program = await startAt(10);
+  const feed = program.updates.program;
+  for (const [release, said] of [
+    [{ channelText: "<html><body>Sign in to the guest network</body></html>" }, /names no acceptable installer/],
+    [{ channel: "is endless" }, /too_large/],
+    [{ listed: { url: "https://127.0.0.1/Setup.exe" } }, /names no acceptable installer/],
+  ] satisfies [ProgramRelease, RegExp][]) {
+    feed.publish({ version: "1.0.1", ...release });
+    expect(await updateNow(program)).toMatch(said);
+  }
+  const refused: [ProgramRelease, string][] = [
+    [{ download: "breaks off" }, ""],
+    [{ listed: { sha512: `${"A".repeat(86)}==` } }, ".*hash_mismatch"],
+    [{ signature: { status: "NotSigned" } }, ".*signature_invalid"],
+    [{ signature: { subject: "CN=Somebody Else" } }, ".*publisher_mismatch"],
+    [{ signature: { productVersion: "0.9.0" } }, ".*version_mismatch"],
+  ];
+  for (const [before, [release, why]] of refused.entries()) {
+    feed.publish({ version: "1.0.1", ...release });
+    await updateNow(program);
+    await program.said(new RegExp(`download failed \\(${before + 1} in a row\\)${why}`), 60_000);
+    expect(globSync(join(program.userData, "app-update/**/*.exe*"))).toEqual([]);
+  }
+  await program.order({ hurryMs: 4 * HOUR });
+  await program.said(/check skipped — backing off after 5 download failure\(s\), retrying in 2880min/);
+  expect(readFileSync(join(program.userData, "watchtower/journal-index.jsonl"), "utf8")).toContain("update_failure");
+
+  await program.order({ clockAheadMs: 48 * HOUR });
+  await offer(program, { version: "1.0.1" });
+  const card = await program.page("updateCard");
+  await keepScreenPicture(program, "update-card", card);
+  await crash(card);
+  await program.said(/\[update-card\] the page's process is gone/);
+  feed.publish({ version: "0.9.0" });
+  expect(await updateNow(program)).toBe("checked: latest 0.9.0");
+  await program.said(/unstaged 1\.0\.1: superseded by 0\.9\.0/);
+  expect(await hasCard(program)).toBe(false);
+});
+
+test.concurrent("whenever Tarnel is killed on the way to an update, a whole version starts", async () => {
+  await using all = new AsyncDisposableStack();
+  const first = all.use(await startAt(10));
+  first.updates.program.publish({ download: "stops in mid-body" });
+  await updateNow(first);
+  await first.until("half an installer", async () => globSync(join(first.userData, "app-update/**/*.part"))[0], 60_000);
+  await first.kill();
+
+  first.updates.program.publish({ version: "1.0.1" });
+  const second = all.use(await first.next("person"));
+  await updateNow(second);
+  await second.said(/version=1\.0\.0[\s\S]*installing 1\.0\.1/, 60_000);
+  await second.kill();
+
+  const third = all.use(await second.next("person"));
+  first.updates.requests.length = 0;
+  await updateNow(third);
+  await third.until("the installer", async () => installs(third).length > 0, 60_000);
+  await third.kill();
+  expect(first.updates.requests.filter((path) => path.endsWith(".exe"))).toEqual([]);
+  await all.use(await third.next("installer")).said(/version=1\.0\.1/);
+});
