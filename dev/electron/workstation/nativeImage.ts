@@ -1,4 +1,7 @@
 // Electron's images answer at once, so Chromium can't serve them. JPEG only.
+// The program stands still meanwhile. A decoder in plain JavaScript needs a second for one screen, and on a busy machine
+// so many that the room listener takes its microphone for stalled.
+import { decode } from "@cwasm/jpeg-turbo";
 import jpeg from "jpeg-js";
 
 /** Red, green, blue and alpha for each pixel. */
@@ -54,14 +57,14 @@ class NativeImage implements Pick<Electron.NativeImage, "isEmpty" | "getSize" | 
   }
 }
 
-/** A screen that hasn't changed gives the same bytes again, and decoding stops the program. */
+/** A screen that hasn't changed gives the same bytes again. */
 const decoded = new WeakMap<Buffer, NativeImage>();
 
 export const nativeImage = {
   /** Data that can't be decoded gives an empty image, and no error. */
   createFromBuffer(bytes: Buffer): NativeImage {
     try {
-      const image = decoded.get(bytes) ?? new NativeImage(jpeg.decode(bytes, { useTArray: true }), bytes);
+      const image = decoded.get(bytes) ?? new NativeImage(bitmapOf(bytes), bytes);
       decoded.set(bytes, image);
       return image;
     } catch {
@@ -69,6 +72,11 @@ export const nativeImage = {
     }
   },
 };
+
+function bitmapOf(bytes: Buffer): Bitmap {
+  const { width, height, data } = decode(bytes);
+  return { width, height, data: new Uint8Array(data.buffer) };
+}
 
 function span(index: number, step: number): [from: number, to: number] {
   const from = Math.floor(index * step);
