@@ -11,6 +11,7 @@ import { answered, BrokenOffError, borrow, transaction } from "./exchange.ts";
  * DATETIME as the clinic's wall clock, "YYYY-MM-DD HH:MM:SS".
  */
 export interface Statements {
+  /** With a list of values, even an empty one, it is prepared: the server reads it once for each connection. */
   rows<Row>(sql: string, values?: Value[]): Promise<Row[]>;
   /** Answers the new row's number. */
   insert(sql: string, values: Value[]): Promise<string>;
@@ -102,9 +103,9 @@ function prepareSession(connection: PreparingConnection): void {
 type Run = <T>(use: (connection: Connection) => Promise<T>) => Promise<T>;
 
 function statementsOver(run: Run): Statements {
-  const send = <Result extends RowDataPacket[] | ResultSetHeader>(sql: string, values: Value[] = []) =>
+  const send = <Result extends RowDataPacket[] | ResultSetHeader>(sql: string, values?: Value[]) =>
     run(async (connection) => {
-      const sent = values.length > 0 ? connection.execute<Result>(sql, values) : connection.query<Result>(sql);
+      const sent = values ? connection.execute<Result>(sql, values) : connection.query<Result>(sql);
       const [result] = await answered(sent);
       return result;
     });

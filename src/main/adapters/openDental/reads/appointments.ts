@@ -5,7 +5,7 @@ import { filled, fromWallClock, joinName, rowNumber, wholeNumber } from "../valu
 
 /** The whole day by the database server's clock, every provider and every status. */
 export async function listAppointmentsToday(database: Database): Promise<Appointment[]> {
-  return readAppointments(database, "a.AptDateTime >= CURDATE() AND a.AptDateTime < CURDATE() + INTERVAL 1 DAY");
+  return readAppointments(database, "a.AptDateTime >= CURDATE() AND a.AptDateTime < CURDATE() + INTERVAL 1 DAY", []);
 }
 
 /** Both days included. A provider id that is no number asks for everybody. */
@@ -21,10 +21,11 @@ export async function listAppointmentsRange(database: Database, range: Appointme
 
 const RANGE_LIMIT = 500;
 
+/** Always prepared: to read its four joins anew is much of the server's work for one day's rows. */
 async function readAppointments(
   database: Database,
   where: string,
-  values?: Value[],
+  values: Value[],
   limit?: number,
 ): Promise<Appointment[]> {
   const rows = await database.rows<AppointmentRow>(
