@@ -4,9 +4,11 @@ import { mainBuild } from "./build.ts";
 
 const ON_DEMAND = [
   "node_modules/electron-updater/",
+  "node_modules/eventsource-parser/",
   "node_modules/tar/",
   "node_modules/yaml/",
   "src/main/updates/repair/repairer.ts",
+  "src/main/assistants/model/callAnthropic.ts",
   "src/main/assistants/sqlGuard/",
   "src/main/assistants/ask/Answer.ts",
   "src/main/assistants/doctor/advisor/Investigation.ts",

@@ -5,7 +5,8 @@ import { expect, test } from "vitest";
 import { playIntoMicrophone } from "../../dev/practice/sound/microphone.ts";
 import { SOUNDS } from "../../dev/practice/sound/sounds.ts";
 import { type Program, startProgram } from "../program.ts";
-import { childWith, isRunning, MIB, median } from "./figures.ts";
+import { childWith, isRunning, MIB } from "./figures.ts";
+import { atMostTimes, inTurns, median } from "./limits.ts";
 import { ESC, heldSync, onSmallScreen } from "./runs.ts";
 
 const ROUNDS = 3;
@@ -41,27 +42,23 @@ test("Esc ends the engine in at most twice the time while a bundle is sealed and
     await busy.until("the seal", async () => readdirSync(watchtower(busy, "staging")).length === 0, 120_000);
     for (const name of readdirSync(watchtower(busy, "bundles"))) rmSync(watchtower(busy, "bundles", name));
   }
-  compare("sealing and listening", atWork, atRest);
+  atMostTimes("Esc while sealing and listening / at rest", [median(atWork), median(atRest)], "ms", 2);
 }, 600_000);
 
 test("and in a flood of 20,000 thoughts", async () => {
   await using program = await startWorkstation();
-  const [atRest, inFlood, toAnswer]: [number[], number[], number[]] = [[], [], []];
-  for (let round = 0; round < ROUNDS; round += 1) {
-    atRest.push(await stopHeldRun(program));
+  async function stopFlood(): Promise<number> {
     const run = heldSync(program, { trouble: "floods its thoughts", lines: 20_000 });
     await program.said(/considering cell/);
-    inFlood.push(await pressEsc(program));
-    const ended = performance.now();
-    await run;
-    toAnswer.push(performance.now() - ended);
+    const ms = await pressEsc(program);
+    expect(await run).toMatchObject({ cancelled: true });
+    return ms;
   }
-  console.log(`the page has its answer ${median(toAnswer).toFixed(0)} ms later`);
-  compare("in a flood", inFlood, atRest);
+  atMostTimes("Esc in a flood / at rest", await inTurns(ROUNDS, stopFlood, () => stopHeldRun(program)), "ms", 2);
 }, 600_000);
 
 async function startWorkstation(): Promise<Program> {
-  return onSmallScreen(await startProgram({ settings: { roomListener: { enabled: false } } }));
+  return onSmallScreen(await startProgram({ installed: true, settings: { roomListener: { enabled: false } } }));
 }
 
 async function switchListener(program: Program, enabled: boolean): Promise<void> {
@@ -87,12 +84,4 @@ async function pressEsc(program: Program): Promise<number> {
   await desktop.personActs(ESC);
   while (isRunning(engine)) await pause(2);
   return performance.now() - pressed;
-}
-
-function compare(name: string, times: number[], atRest: number[]): void {
-  const ratio = median(times) / median(atRest);
-  console.log(
-    `Esc ${name} ${median(times).toFixed(0)} ms / at rest ${median(atRest).toFixed(0)} ms: ${ratio.toFixed(2)}`,
-  );
-  expect(ratio).toBeLessThanOrEqual(2);
 }

@@ -3,10 +3,6 @@ import { readdirSync, readFileSync } from "node:fs";
 
 export const MIB = 1024 * 1024;
 
-export function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
-}
-
 /** Of all its threads, and without its children's. */
 export function processorMs(pid: number): number {
   const [user = "", system = ""] = statOf(pid).slice(11);

@@ -1,15 +1,16 @@
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { test } from "vitest";
 import { testPractice } from "../../dev/practice/database/testPractice.ts";
 import { startProgram } from "../program.ts";
 import { MIB, processorMs, residentBytes } from "./figures.ts";
+import { atMost, atMostTimes } from "./limits.ts";
 
 /** By then the feeds have been read, the runtime checked and the engine warmed up. */
 const SETTLED_MS = 45_000;
 const WATCHED_MS = 60_000;
 /** Those that an installed Tarnel has loaded by then. */
-const BARE_DEPENDENCIES = "zod mysql2/promise eventsource-parser electron-updater yaml";
+const BARE_DEPENDENCIES = "zod mysql2/promise electron-updater yaml";
 
 test("at rest it takes at most 1 % of a core, and 1.5 times the memory of a bare program", async () => {
   const settings = { roomListener: { enabled: false } };
@@ -20,11 +21,11 @@ test("at rest it takes at most 1 % of a core, and 1.5 times the memory of a bare
 
   const before = processorMs(program.pid);
   await pause(WATCHED_MS);
-  const percent = (100 * (processorMs(program.pid) - before)) / WATCHED_MS;
-  const [ours, theirs] = [residentBytes(program.pid) / MIB, residentBytes(bare.pid) / MIB];
-  console.log(
-    `at rest ${percent.toFixed(2)} % of a core; ${ours.toFixed(0)} MiB / bare ${theirs.toFixed(0)} MiB: ${(ours / theirs).toFixed(2)}`,
+  atMost("% of a core at rest", (100 * (processorMs(program.pid) - before)) / WATCHED_MS, 1);
+  atMostTimes(
+    "memory at rest / bare program",
+    [residentBytes(program.pid) / MIB, residentBytes(bare.pid) / MIB],
+    "MiB",
+    1.5,
   );
-  expect(percent).toBeLessThanOrEqual(1);
-  expect(ours / theirs).toBeLessThanOrEqual(1.5);
 }, 300_000);

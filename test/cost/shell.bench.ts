@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { test } from "vitest";
 import { startProgram } from "../program.ts";
-import { median } from "./figures.ts";
+import { atMostTimes, inTurns } from "./limits.ts";
 
 declare global {
   interface Window {
@@ -26,12 +26,10 @@ test("a request through page API, schema and handler costs at most 1.3 times a b
   await using bare = await startProgram({ folder: join(import.meta.dirname, "../bare") });
   const [ourPage, barePage] = [await program.page("main"), await bare.page("main")];
   await ourPage.getByText("Inside Tarnel").waitFor();
-  const [ours, theirs]: [number[], number[]] = [[], []];
-  for (let round = 0; round < 15; round += 1) {
-    ours.push(await callTime(ourPage, true));
-    theirs.push(await callTime(barePage, false));
-  }
-  const ratio = median(ours) / median(theirs);
-  console.log(`request ${median(ours).toFixed(2)} ms / bare call ${median(theirs).toFixed(2)} ms: ${ratio.toFixed(2)}`);
-  expect(ratio).toBeLessThan(1.3);
+  const times = await inTurns(
+    15,
+    () => callTime(ourPage, true),
+    () => callTime(barePage, false),
+  );
+  atMostTimes("request / bare call", times, "ms", 1.3);
 }, 60_000);

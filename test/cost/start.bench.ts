@@ -5,16 +5,16 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import * as electron from "electron";
-import { expect, test } from "vitest";
+import { test } from "vitest";
 import { programIsBuilt } from "../setup/sharedBuild.ts";
-import { median } from "./figures.ts";
+import { atMostTimes, inTurns } from "./limits.ts";
 
 const root = join(import.meta.dirname, "../..");
 const run = promisify(execFile);
 
 const SAY_READY = `console.log("ready " + performance.now()); process.exit();`;
-/** Only those that every start needs. */
-const DEPENDENCIES = `await import("zod"); await import("mysql2/promise"); await import("koffi"); ${SAY_READY}`;
+/** Only those that this start loads too: koffi is for Windows alone. */
+const DEPENDENCIES = `await import("zod"); await import("mysql2/promise"); ${SAY_READY}`;
 
 /** An Electron that is ready at once, and says when the program opens its first window. */
 const INSTANT_ELECTRON = `const anything = new Proxy(function () {}, {
@@ -26,9 +26,10 @@ const INSTANT_ELECTRON = `const anything = new Proxy(function () {}, {
       return anything;
     },
     apply: () => anything,
-    construct: () => { ${SAY_READY} },
+    construct: () => anything,
   });
-  export { ${Object.keys(electron).map((name) => `anything as ${name}`)} };`;
+  const window = new Proxy(anything, { construct() { ${SAY_READY} } });
+  export { ${Object.keys(electron).map((name) => `${name === "BrowserWindow" ? "window" : "anything"} as ${name}`)} };`;
 
 const HOOK = `import { registerHooks } from "node:module";
   const url = new URL("electron.mjs", import.meta.url).href;
@@ -44,14 +45,10 @@ test("the program is ready for its window within 1.5 times the time that its dep
     return Number(/ready ([\d.]+)/.exec(stdout)?.[1]);
   };
 
-  const [ours, theirs]: [number[], number[]] = [[], []];
-  for (let round = 0; round < 21; round += 1) {
-    ours.push(await readyAfter("--import", pathToFileURL(join(folder, "hook.mjs")).href, "build/main.js"));
-    theirs.push(await readyAfter("--input-type=module", "-e", DEPENDENCIES));
-  }
-  const ratio = median(ours) / median(theirs);
-  console.log(
-    `ready after ${median(ours).toFixed(0)} ms / dependencies ${median(theirs).toFixed(0)} ms: ${ratio.toFixed(2)}`,
+  const times = await inTurns(
+    21,
+    () => readyAfter("--import", pathToFileURL(join(folder, "hook.mjs")).href, "build/main.js"),
+    () => readyAfter("--input-type=module", "-e", DEPENDENCIES),
   );
-  expect(ratio).toBeLessThan(1.5);
+  atMostTimes("ready for its window / dependencies loaded", times, "ms", 1.5);
 }, 120_000);

@@ -5,6 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { serialize } from "node:v8";
 import { expect, test, vi } from "vitest";
 import { testOperator } from "../../../dev/operator/testOperator.ts";
+import { atMostTimes, median } from "../../../test/cost/limits.ts";
 import { freshHome } from "../../../test/support/freshHome.ts";
 import { JOURNAL_INDEX_MAX_BYTES, watchtowerRoot } from "../watchtower/journal/journalIndex.ts";
 import { handleWatchtowerCommand } from "./command.ts";
@@ -34,8 +35,6 @@ function fullIndex(): string {
   return lines.join("");
 }
 
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
-
 test("collecting two full journals holds the program up for at most a quarter of a bare parse", async () => {
   mkdirSync(watchtowerRoot(), { recursive: true });
   const files = ["journal-index.1.jsonl", "journal-index.jsonl"].map((name) => join(watchtowerRoot(), name));
@@ -62,7 +61,5 @@ test("collecting two full journals holds the program up for at most a quarter of
     pauses.push(delays.max / 1e6);
     expect(answer.result).toMatchObject({ rows, chunks: 4 });
   }
-  const [pauseMs, parseMs] = [median(pauses), median(parses)];
-  console.log(`longest pause ${pauseMs.toFixed(1)} ms; / bare parse: ${(pauseMs / parseMs).toFixed(2)}`);
-  expect(pauseMs).toBeLessThanOrEqual(parseMs / 4);
+  atMostTimes("collect_journal's longest pause / bare parse", [median(pauses), median(parses)], "ms", 0.25);
 }, 180_000);

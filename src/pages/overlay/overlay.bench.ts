@@ -2,6 +2,7 @@ import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { grounds } from "../../../dev/gallery/grounds.ts";
 import { type OverlayPage, openOverlay, startBrowser } from "../../../dev/gallery/openOverlay.ts";
+import { atMost } from "../../../test/cost/limits.ts";
 import type { OverlayStep, PaintedOverlayState } from "../../shared/chrome/overlayState.ts";
 import { initialProgressHud, progressHudView, reduceProgressHud } from "../../shared/progressHud/progressHud.ts";
 
@@ -46,24 +47,23 @@ test("with the ticker moving, a frame's script and layout take under 4 ms at 192
     const overlay = await openAt1080p();
     await tell(overlay, 0, 20);
     const costs = frameCosts(await trace(overlay, () => tell(overlay, 20, 100))).sort((a, b) => a - b);
-    const [median = 0, most = 0] = [costs[Math.floor(costs.length / 2)], costs[Math.floor(costs.length * 0.99)]];
-    console.log(`${costs.length} frames: median ${median.toFixed(2)} ms, 99 of 100 under ${most.toFixed(2)} ms`);
     expect(costs.length).toBeGreaterThan(50);
-    least = Math.min(least, most);
+    least = Math.min(least, costs[Math.floor(costs.length * 0.99)] ?? Number.NaN);
   }
-  expect(least).toBeLessThan(4);
+  atMost("ms of script and layout in 99 of 100 frames", least, 4);
 }, 60_000);
 
 test.each<[string, PaintedOverlayState]>([
   ["a card that waits for an answer", { kind: "question", options: ["Yes"], chrome: "card", glass: "frost" }],
   ["a prompt that holds still", { kind: "question", steady: true, chrome: "agent", glass: "frost" }],
   ["a paused run", { kind: "running", steps: [], pausedAtMs: 0, chrome: "agent", glass: "frost" }],
-])("%s costs no frames", async (_, state) => {
+])("%s costs no frames", async (what, state) => {
   const overlay = await openAt1080p();
   await overlay.send("AutomationState", state);
   await overlay.page.waitForTimeout(2500);
   const events = await trace(overlay, () => overlay.page.waitForTimeout(2000));
-  expect(events.filter(({ name }) => name === "DrawFrame" || name === "BeginMainThreadFrame")).toEqual([]);
+  const frames = events.filter(({ name }) => name === "DrawFrame" || name === "BeginMainThreadFrame");
+  atMost(`frames of ${what}`, frames.length, 0);
 });
 
 /** Processor time of each frame's script and layout, in milliseconds; what is nested counts once. */

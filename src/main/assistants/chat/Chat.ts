@@ -1,6 +1,6 @@
 import type { AskReply, AskStats, UiTurn } from "../../../shared/channels/clinic/assistants.ts";
 import { advisorUnavailableMessage, isAdvisorLaneLikelyAvailable, resolveAdvisorLane } from "../model/lane.ts";
-import { type Conversation, Question } from "./Question.ts";
+import type { Conversation, Question } from "./Question.ts";
 
 const STILL_WORKING = "Still working on your last question. Wait for it, or start a new chat.";
 const WAS_RESET = "Session was reset mid-request (likely an auth change). Please re-ask.";
@@ -22,7 +22,7 @@ export class Chat {
     const { signal } = answering;
     this.#answering = answering;
     try {
-      const lane = await resolveAdvisorLane();
+      const [lane, { Question }] = await Promise.all([resolveAdvisorLane(), import("./Question.ts")]);
       if (signal.aborted) return { error: WAS_RESET };
       if (!lane) return { error: advisorUnavailableMessage(), disabled: true };
       if (!message.trim()) return { error: "Empty message — type something to ask." };

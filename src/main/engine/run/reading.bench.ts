@@ -6,6 +6,7 @@ import { runInNewContext } from "node:vm";
 import { expect, test, vi } from "vitest";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
+import { atMost, atMostTimes, inTurns, timed } from "../../../../test/cost/limits.ts";
 import { resolveCUAPython } from "../process/runtime.ts";
 import { type CuaRunOptions, runCUACommand } from "./command.ts";
 
@@ -33,15 +34,9 @@ async function throughABareReader(): Promise<void> {
   expect(lines).toBe(LINES);
 }
 
-test("half a million lines of an engine cost at most twice a bare line reader", async ({ bench }) => {
-  const results = await bench.compare(
-    bench("through the driver", () => throughTheDriver()),
-    bench("through a bare reader", throughABareReader),
-    { iterations: 5, time: 0, warmupIterations: 1, warmupTime: 0 },
-  );
-  const ratio = results.get("through the driver").latency.p50 / results.get("through a bare reader").latency.p50;
-  console.log(`driver / bare reader: ${ratio.toFixed(2)}`);
-  expect(ratio).toBeLessThan(2);
+test("half a million lines of an engine cost at most twice a bare line reader", async () => {
+  const times = await inTurns(7, timed(throughTheDriver), timed(throughABareReader));
+  atMostTimes("an engine's lines / bare reader", times, "ms", 2);
 }, 120_000);
 
 test("what was read is not kept", async () => {
@@ -58,6 +53,5 @@ test("what was read is not kept", async () => {
       grownBy = heapNow() - before;
     },
   });
-  console.log(`heap after ${LINES} lines: ${(grownBy / 1e6).toFixed(2)} MB more`);
-  expect(grownBy).toBeLessThan(2_000_000);
+  atMost(`MB more on the heap after ${LINES} lines`, grownBy / 1e6, 2);
 }, 60_000);

@@ -1,6 +1,7 @@
 import mysql, { type Pool, type PoolConnection } from "mysql2/promise";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { testPractice } from "../../../../dev/practice/database/testPractice.ts";
+import { atMostTimes, inTurns, timed } from "../../../../test/cost/limits.ts";
 import { setCredentials } from "../../adapters/connection/credentials.ts";
 import { openDental } from "../../adapters/registry.ts";
 import { handleAdapterRequests } from "./adapters.ts";
@@ -54,13 +55,15 @@ test.for([
   {
     request: "listPatients",
     rows: 20_000,
+    rounds: 31,
     sql: `SELECT PatNum, FName, LName, MiddleI, Preferred, Birthdate, Gender, Email, HmPhone, WkPhone, WirelessPhone,
       PatStatus FROM patient ORDER BY PatNum`,
   },
-  { request: "listAppointmentsToday", rows: 60, sql: APPOINTMENTS },
+  { request: "listAppointmentsToday", rows: 60, rounds: 2001, sql: APPOINTMENTS },
   {
     request: "searchPatients",
     rows: 25,
+    rounds: 51,
     payload: { query: "ily69" },
     sql: `SELECT PatNum, FName, LName, Birthdate FROM patient WHERE LName LIKE '%ily69%' OR FName LIKE '%ily69%'
       OR CONCAT(FName, ' ', LName) LIKE '%ily69%' ORDER BY LName, FName LIMIT 25`,
@@ -68,7 +71,7 @@ test.for([
 ])(
   "$request costs at most 1.5 times its bare query",
   { timeout: 60_000 },
-  async ({ request, rows, sql, payload }, { bench }) => {
+  async ({ request, rows, rounds, sql, payload }) => {
     const handler = handlers.get(`tarnel:adapter:${request}`);
     const ask = async () => {
       expect(await handler?.(webAppPage, { adapterId: "open-dental", ...payload })).toHaveLength(rows);
@@ -76,10 +79,6 @@ test.for([
     const query = async () => {
       expect((await bare.query(sql))[0]).toHaveLength(rows);
     };
-    const results = await bench.compare(bench("request", ask), bench("bare query", query), { time: 1500 });
-    const { p50: asked } = results.get("request").latency;
-    const { p50: queried } = results.get("bare query").latency;
-    console.log(`${request}: ${asked.toFixed(2)} ms; bare query: ${queried.toFixed(2)} ms`);
-    expect(asked / queried).toBeLessThan(1.5);
+    atMostTimes(`${request} / bare query`, await inTurns(rounds, timed(ask), timed(query)), "ms", 1.5);
   },
 );

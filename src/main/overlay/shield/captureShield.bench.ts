@@ -1,7 +1,8 @@
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { test, vi } from "vitest";
+import { atMostTimes, inTurns } from "../../../../test/cost/limits.ts";
 import { useOwnWindows, usePracticeDesktop } from "../../../../test/support/ownWindows.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";
@@ -26,15 +27,15 @@ test("the engine waits for its acknowledgement at most 1.5 times as long as for 
     return performance.now() - start;
   }
 
-  const [bare, shielded]: [number[], number[]] = [[], []];
-  const write = () => writeWhole(protectFile, "x".repeat(300));
-  for (let look = 0; look < 31; look += 1) {
-    bare.push(await untilOnDisk(() => setTimeout(write, SHIELD_COMPOSE_SETTLE_MS)));
-    shielded.push(await untilOnDisk(() => lane.takeLine(`[protect-request] {"nonce":"look-${look}"}`)));
+  let looks = 0;
+  async function shielded(): Promise<number> {
+    looks += 1;
+    const ms = await untilOnDisk(() => lane.takeLine(`[protect-request] {"nonce":"look-${looks}"}`));
     lane.takeLine("[protect-release] ");
+    return ms;
   }
+  const write = () => writeWhole(protectFile, "x".repeat(300));
+  const times = await inTurns(31, shielded, () => untilOnDisk(() => setTimeout(write, SHIELD_COMPOSE_SETTLE_MS)));
   lane.end();
-  const median = (times: number[]) => times.toSorted((a, b) => a - b)[15] ?? 0;
-  console.log(`acknowledged in ${median(shielded).toFixed(1)} ms; bare: ${median(bare).toFixed(1)} ms`);
-  expect(median(shielded) / median(bare)).toBeLessThanOrEqual(1.5);
+  atMostTimes("the shield's acknowledgement / bare timer and write", times, "ms", 1.5);
 });

@@ -2,6 +2,7 @@ import { getHeapSpaceStatistics, setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { expect, test } from "vitest";
 import { SAMPLE_RATE, SOUNDS } from "../../../../dev/practice/sound/sounds.ts";
+import { atLeast, atMost } from "../../../../test/cost/limits.ts";
 import { ROOM_LISTENER_CHUNK_SAMPLES as CHUNK } from "../../../shared/roomCapture.ts";
 import { defaultRoomContext } from "./decision/context.ts";
 import { RoomListener } from "./RoomListener.ts";
@@ -28,9 +29,7 @@ test("with both tiers it runs at least 200 times faster than two voices talk", (
   const before = process.threadCpuUsage();
   talk(600);
   const { user, system } = process.threadCpuUsage(before);
-  const times = 600e6 / (user + system);
-  console.log(`the detector runs ${times.toFixed(0)} times faster than its sound`);
-  expect(times).toBeGreaterThan(200);
+  atLeast("times that the detector is faster than its sound", 600e6 / (user + system), 200);
 });
 
 test("after eight hours it holds no more memory than after ten minutes", { timeout: 900_000 }, () => {
@@ -57,8 +56,7 @@ test("after eight hours it holds no more memory than after ten minutes", { timeo
     return before - held();
   };
   const [late, early] = [weighLast(), weighLast()];
-  console.log(`held after ten minutes: ${early} KiB; after eight hours: ${late} KiB`);
   expect(early).toBeGreaterThan(0);
   // An utterance more or less in the window, and the heap's own unrest.
-  expect(late).toBeLessThan(early + 16);
+  atMost(`KiB more in the detector after eight hours than its ${early} after ten minutes`, late - early, 15);
 });

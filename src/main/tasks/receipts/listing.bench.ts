@@ -3,6 +3,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { atMostTimes, inTurns, timed } from "../../../../test/cost/limits.ts";
 import { ingestCuaReceipt } from "./ingest.ts";
 import { ReceiptStore } from "./ReceiptStore.ts";
 
@@ -20,19 +21,14 @@ async function readBare(folder: string): Promise<unknown[]> {
   return all;
 }
 
-test("listing 10,000 receipts costs at most 1.5 times a bare read", async ({ bench }) => {
+test("listing 10,000 receipts costs at most 1.5 times a bare read", async () => {
   const folder = mkdtempSync(join(tmpdir(), "receipts-"));
   const steps = Array(8).fill({ step_intent: "Open the chart", action: "click", outcome: "pass", observed: "Chart" });
   for (let n = 0; n < RECEIPTS; n += 1) {
     const receipt = ingestCuaReceipt({ steps, finished_at: 1_767_225_600 + n, lane: { mode: "replay" } });
     writeFileSync(join(folder, `${receipt.id}.json`), JSON.stringify(receipt, null, 2));
   }
-  const results = await bench.compare(
-    bench("the store", async () => expect(await new ReceiptStore(folder).listSummaries()).toHaveLength(RECEIPTS)),
-    bench("a bare read", async () => expect(await readBare(folder)).toHaveLength(RECEIPTS)),
-    { iterations: 5, time: 0, warmupIterations: 1, warmupTime: 0 },
-  );
-  const ratio = results.get("the store").latency.p50 / results.get("a bare read").latency.p50;
-  console.log(`store / bare read: ${ratio.toFixed(2)}`);
-  expect(ratio).toBeLessThan(1.5);
+  const list = async () => expect(await new ReceiptStore(folder).listSummaries()).toHaveLength(RECEIPTS);
+  const read = async () => expect(await readBare(folder)).toHaveLength(RECEIPTS);
+  atMostTimes("listing receipts / bare read", await inTurns(7, timed(list), timed(read)), "ms", 1.5);
 }, 180_000);

@@ -14,6 +14,7 @@ import { monitorEventLoopDelay } from "node:perf_hooks";
 import { pipeline } from "node:stream/promises";
 import { expect, test } from "vitest";
 import { testOperator } from "../../../../dev/operator/testOperator.ts";
+import { atMostTimes, median } from "../../../../test/cost/limits.ts";
 import { sealDirectory } from "./sealDirectory.ts";
 
 testOperator();
@@ -47,18 +48,12 @@ async function measure(work: () => Promise<void>): Promise<{ ms: number; pauseMs
   return { ms: performance.now() - start, pauseMs: delays.max / 1e6 };
 }
 
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
-
 test("sealing 200 MiB costs at most 1.5 times a bare stream, and holds nobody up", async () => {
   const rounds = [];
   for (let round = 0; round < 7; round += 1)
     rounds.push({ sealed: await measure(seal), bare: await measure(bareStream) });
   const sealMs = median(rounds.map(({ sealed }) => sealed.ms));
-  const ratio = sealMs / median(rounds.map(({ bare }) => bare.ms));
   const pauseMs = median(rounds.map(({ sealed }) => sealed.pauseMs));
-  console.log(
-    `seal ${sealMs.toFixed(0)} ms; / bare stream: ${ratio.toFixed(2)}; longest pause ${pauseMs.toFixed(1)} ms`,
-  );
-  expect(ratio).toBeLessThanOrEqual(1.5);
-  expect(pauseMs).toBeLessThan(sealMs / 10);
+  atMostTimes("seal / bare stream", [sealMs, median(rounds.map(({ bare }) => bare.ms))], "ms", 1.5);
+  atMostTimes("its longest pause / seal", [pauseMs, sealMs], "ms", 0.1);
 }, 180_000);

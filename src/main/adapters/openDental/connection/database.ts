@@ -62,6 +62,8 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
     bigNumberStrings: true,
     // The driver would make 1901 or 2001 of the year 1, in which Open Dental leaves a date empty.
     dateStrings: true,
+    // It would note the call stack at every statement, and nobody reads more of a failure than its message.
+    trace: false,
   });
   pool.on("connection", prepareSession);
   const connections = pool.promise();
