@@ -20,6 +20,7 @@ import type { Settings } from "../src/shared/settings.ts";
 import { PATIENCE_MS } from "./patience.ts";
 import { programIsBuilt } from "./setup/sharedBuild.ts";
 import { commandsOf, endAll } from "./support/processes.ts";
+import { held, type Limit, onTime, patientLimits, type Timer } from "./support/timers.ts";
 
 const root = join(import.meta.dirname, "..");
 
@@ -37,6 +38,8 @@ interface Wishes {
   installed?: true | { engineVersion: string };
   /** Of the engine of a program that is not installed. */
   engineVersion?: string;
+  /** Timers that stand still from the start until `release`, also in each `next` program. */
+  holding?: Timer[];
   arguments?: string[];
   /** Where another program lies that is to start in Tarnel's place. */
   folder?: string;
@@ -109,6 +112,7 @@ export class Program {
         ...pointedAt(webApp),
         ...installed?.env,
         ...wishes.env,
+        STAND_IN_SLOW_TIMERS: JSON.stringify({ ...patientLimits(), ...held(wishes.holding ?? []) }),
         [name]: value,
       },
     });
@@ -146,11 +150,12 @@ export class Program {
    * Waits until it is there and loaded.
    */
   async page(name: string): Promise<Page> {
-    const { targetId } = await this.window(name);
     const { devTools } = await this.#doors;
-    this.#browser ??= chromium.connectOverCDP(devTools);
-    const browser = await this.#browser;
     return this.until(`the page of "${name}"`, async () => {
+      // Asked anew each time: one window of that name may just be going, and the next coming.
+      const { targetId } = await this.window(name);
+      this.#browser ??= chromium.connectOverCDP(devTools, { timeout: PATIENCE_MS });
+      const browser = await this.#browser;
       for (const page of browser.contexts().flatMap((context) => context.pages())) {
         // Another window, such as a hidden one, may close just now.
         if ((await this.#targetOf(page).catch(() => "")) !== targetId) continue;
@@ -202,6 +207,17 @@ export class Program {
     await this.#fetch(desk, { method: "POST", body: JSON.stringify(orders) });
   }
 
+  /** These timers stand still, whether they are set already or not, until they are released or the block is left. */
+  async hold(...timers: Timer[]): Promise<AsyncDisposable> {
+    await this.order({ slowTimers: held(timers) });
+    return { [Symbol.asyncDispose]: () => this.release(...timers) };
+  }
+
+  /** They run out when the program meant them to: at once, if that has passed. */
+  release(...timers: (Timer | Limit)[]): Promise<void> {
+    return this.order({ slowTimers: onTime(timers) });
+  }
+
   /** Waits for a message box and presses a button of it; answers what it said. */
   async answer(button: string): Promise<string> {
     const question = await this.until("a message box", async () => (await this.desk()).questions[0]);
@@ -249,8 +265,11 @@ export class Program {
   }
 
   /** Waits until the program has ended by itself; answers its exit code. */
-  ended(): Promise<number | null> {
-    return this.#within(this.#ended, "end");
+  async ended(): Promise<number | null> {
+    const exitCode = await this.#within(this.#ended, "end");
+    // Its helpers notice the browser's end by themselves, each in its own time.
+    await this.until("Chromium's end", async () => !this.leftRunning().some((command) => /^\S*chrom/i.test(command)));
+    return exitCode;
   }
 
   /** The same installation, started once more in the same practice: by a person, or by the installer that it quit for. */
@@ -274,9 +293,12 @@ export class Program {
     return commandsOf(this.#mark);
   }
 
-  /** The engine's commands among them. The capture helper is none: it films the screen for a pane that is still up. */
+  /**
+   * The engine's commands among them. The capture helper is none: it films the screen for a pane that is still up. Nor
+   * is the warm-up, which comes by the clock.
+   */
   engines(): string[] {
-    return this.leftRunning().filter((command) => /corvane_cua\.cli (?!capture-helper)/.test(command));
+    return this.leftRunning().filter((command) => /corvane_cua\.cli (?!capture-helper|probe$)/.test(command));
   }
 
   /** Ends the program and all that came from it. Its home stays until the run's end: another may start there. */

@@ -18,7 +18,7 @@ import {
   startOfCrownSeating,
   typeQuestion,
 } from "../steps/assistant.ts";
-import { everythingIsBack } from "../support/onScreen.ts";
+import { everythingIsBack, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let login: DatabaseLogin;
@@ -29,7 +29,7 @@ let page: Page;
 const WAS_RESET = { error: "Session was reset mid-request (likely an auth change). Please re-ask." };
 const call = (tool: string, input: object): Reply => ({ calls: [[tool, input]] });
 
-const press = (name: string, on = page) => on.getByRole("button", { name, exact: true }).click();
+const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 const chatSays = (words: string) => chatShows(page, words);
 const card = () => cardInChat(page);
 const engineChanges = () => changesInPms(program.webApp.engineHome);
@@ -71,7 +71,7 @@ it.each([
   for (const place of [overlay, card()]) await place.getByText(shown).waitFor();
   await keepScreenPicture(program, `ask-move-${lane}-1-card`, overlay);
   expect(await startOfCrownSeating(practice)).not.toBe(written);
-  await press("Approve", overlay);
+  await pressLast(overlay, "Approve");
   await chatSays("1 answered, $0.03");
   expect(await startOfCrownSeating(practice)).toBe(written);
   expect(program.webApp.model.toolResults()).toMatchObject([
@@ -160,7 +160,7 @@ describe("a clinician asks", () => {
     const overlay = await approvalOnOverlay(program, page);
     await overlay.getByText("Margaret O'Dell").waitFor();
     await keepScreenPicture(program, "ask-booking", overlay);
-    await press("Approve", overlay);
+    await pressLast(overlay, "Approve");
     await chatSays("I'm working out how to do this");
     letGo(program.webApp.engineHome);
     await chatSays("Did it on screen — Book appointment.");
@@ -189,7 +189,7 @@ describe("a clinician asks", () => {
     const asked = async (to: string, answer: string, onOverlay = false) => {
       const reply = ask(moveCrownSeating(to));
       const overlay = await approvalOnOverlay(program, page);
-      await press(answer, onOverlay ? overlay : page);
+      await pressLast(onOverlay ? overlay : page, answer);
       await overlayIsGone();
       return reply;
     };

@@ -8,7 +8,7 @@ import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes
 import { proposal } from "../../dev/practice/webApp/routes/model/doctorPlays.ts";
 import { call, type Reply } from "../../dev/practice/webApp/routes/model/reply.ts";
 import { openArea, type Program, startProgram } from "../program.ts";
-import { actUntil, everythingIsBack } from "../support/onScreen.ts";
+import { actUntil, dismissPane, everythingIsBack } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
@@ -35,11 +35,6 @@ async function openDoctor(home?: string): Promise<void> {
 function ask(...replies: Reply[]) {
   program.webApp.model.script(...replies, { says: "That's all." });
   return page.evaluate(() => window.corvaneTarnel.doctorAdvisorAsk("Please"));
-}
-
-async function dismissFailedWalk(): Promise<void> {
-  await (await program.page("overlay")).getByRole("button", { name: "Dismiss" }).click();
-  await everythingIsBack(program);
 }
 
 it("the wizard tells of no software, an unsupported one and a missing engine, also after a restart", async () => {
@@ -95,7 +90,7 @@ describe("a technician", () => {
     await press("Break the engine");
     await page.getByText("The agent is blind").waitFor();
     await press("Run the wizard");
-    await dismissFailedWalk();
+    await dismissPane(program);
     await wizardSays("Smoke test failed");
     await keepPicture("1-escalated");
 
@@ -134,7 +129,7 @@ describe("a technician", () => {
     await press("Apply");
     await program.page("overlay");
     expect(readOverrides(engineHome).opendental).toMatchObject(patch);
-    await dismissFailedWalk();
+    await dismissPane(program);
     await asked;
     expect(model.toolResults()).toMatchObject([{ applied: false, verified: false, status: "reverted" }]);
     const { _applied_at, _applied_by, ...after } = readOverrides(engineHome).opendental ?? {};
@@ -149,7 +144,7 @@ describe("a technician", () => {
     engineIs({ patientsFirst, fails: { reason: "click target not located", at: "today's column" } });
     const asked = ask(proposal({ type: "env_tune", key: "CORVANE_MOUSE_SPEED_MULT", value: "2.0" }, "Slower."));
     await press("Apply");
-    if (patientsFirst === 0) await dismissFailedWalk();
+    if (patientsFirst === 0) await dismissPane(program);
     await asked;
     expect(program.webApp.model.toolResults()).toMatchObject([
       { applied: false, verified: false, status: "reverted", detail: expect.stringContaining(why) },
@@ -181,7 +176,7 @@ describe("a technician", () => {
     await page.locator("#doctor-actions").getByText(label).dispatchEvent("click");
     await wizardSays(said);
     letGo(program.webApp.engineHome);
-    await dismissFailedWalk();
+    await dismissPane(program);
     await wizardSays(said);
     expect((await history())[0]).toMatch(remembered);
   });
@@ -192,7 +187,7 @@ describe("a technician", () => {
     await program.said(/\[practice\] hanging/);
     const overlay = await program.page("overlay");
     await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You stopped this run").isVisible());
-    await dismissFailedWalk();
+    await dismissPane(program);
     await wizardSays("Smoke test failed");
     expect(await advice()).toContain("Chart sync stopped");
     const read = await page.evaluate(() => window.corvaneTarnel.searchPatients("open-dental-cua", "a"));
@@ -200,7 +195,7 @@ describe("a technician", () => {
 
     engineIs({ seesNoControls: true });
     await press("Retry the smoke test");
-    await dismissFailedWalk();
+    await dismissPane(program);
     await page.locator("#doctor-advice").getByText("UI didn't match").waitFor();
   });
 

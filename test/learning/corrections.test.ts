@@ -11,7 +11,7 @@ import { listPrefs } from "../../src/main/preferences/store.ts";
 import { getReceiptStore } from "../../src/main/tasks/receipts/ReceiptStore.ts";
 import { openArea, type Program, startProgram } from "../program.ts";
 import { askForTask, shows } from "../steps/tasks.ts";
-import { everythingIsBack, watchFor } from "../support/onScreen.ts";
+import { dismissPane, everythingIsBack, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
@@ -47,10 +47,11 @@ function walkCharts(wishes: EngineWishes = {}): Promise<void> {
 
 /** Presses the last button, and sees the words that follow. */
 async function finishWith(button: string, words: string, picture?: string): Promise<void> {
-  const { shown } = await watchFor(overlay, words);
-  // The overlay may have closed before the press, or the picture, is through.
-  await Promise.all([shown, press(button).catch(() => {})]);
-  if (picture) await keepPicture(picture).catch(() => {});
+  await program.hold("last pane");
+  await press(button);
+  await sees(words);
+  if (picture) await keepPicture(picture);
+  await program.release("last pane");
   await everythingIsBack(program);
 }
 
@@ -60,7 +61,7 @@ async function showRunsOnCard(): Promise<void> {
 }
 
 beforeAll(async () => {
-  program = await startProgram({ settings: { teach: { enabled: true } } });
+  program = await startProgram({ settings: { teach: { enabled: true } }, holding: ["settle card", "fleet's pulls"] });
   webApp = await program.page("main");
   // This process reads the program's own files.
   vi.stubEnv("CORVANE_CUA_HOME", engineHome());
@@ -146,13 +147,12 @@ describe("a person has a say in how the agent works", () => {
     await press("Show me how");
     await sees("I couldn't start recording, so nothing was shown to me.");
     await keepPicture("9-no-recorder");
-    await press("Dismiss");
-    await everythingIsBack(program);
+    await dismissPane(program);
   });
 
   it("is sent to the web app to teach a workflow anew that has failed", async () => {
     await runTask("run-skill", { fails: { reason: "The menu has moved." } });
-    await press("Show me how instead");
+    await pressLast(overlay, "Show me how instead");
     await everythingIsBack(program);
     await webApp.getByText("Somebody wants to teach run-skill").waitFor();
   });
@@ -164,7 +164,7 @@ describe("a person has a say in how the agent works", () => {
     await press("Tell me what to do");
     await sees("What should I have done differently?");
     await keepPicture("10-walk-picker");
-    await press("Something else");
+    await pressLast(overlay, "Something else");
     await everythingIsBack(program);
     await webApp.getByText('Write your rule for "Read record"').waitFor();
     await openArea(webApp, "Learning");
@@ -181,7 +181,7 @@ describe("a person has a say in how the agent works", () => {
     await walkCharts();
     await sees("Chart sync finished");
     await keepPicture("12-walk-check");
-    await press("Looks right");
+    await pressLast(overlay, "Looks right");
     await everythingIsBack(program);
     expect(standing()).toEqual(["active, checked"]);
   });

@@ -8,10 +8,9 @@ import { tellRecorder } from "../../dev/practice/engine/traces/recording.ts";
 import { type EngineWishes, letGo, wish, wishForNextRun } from "../../dev/practice/engine/wishes.ts";
 import { playIntoMicrophone } from "../../dev/practice/sound/microphone.ts";
 import { inRoom, speech } from "../../dev/practice/sound/sounds.ts";
-import { SENTENCES } from "../../dev/practice/webApp/routes/SpeechService.ts";
+import { ALL_SENTENCES_BYTES, SENTENCES } from "../../dev/practice/webApp/routes/SpeechService.ts";
 import type { DemoStartRequest, DemoStateEvent } from "../../src/shared/channels/clinic/learning.ts";
 import { crash, openArea, type Program, startProgram } from "../program.ts";
-import { watchFor } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 const LETTERS: DemoStartRequest = { adapterId: "open-dental-cua", task: { kind: "custom", displayName: "Letters" } };
@@ -55,7 +54,12 @@ async function recording(request = LETTERS, { heard = true } = {}): Promise<void
   if (!started.ok) throw new Error(started.error);
   demoId = started.demoId;
   await program.until("a step", async () => (await states()).some(({ eventCount }) => eventCount > 0));
-  if (heard) await program.until("a voice", async () => (service().streams[0]?.slices.length ?? 0) > 2);
+  if (heard) await allIsSaid();
+}
+
+function allIsSaid(): Promise<unknown> {
+  const streamed = () => Buffer.concat(service().streams[0]?.slices ?? []).length;
+  return program.until("a voice", async () => streamed() >= ALL_SENTENCES_BYTES);
 }
 
 async function overlaySays(words: string): Promise<Page> {
@@ -64,12 +68,13 @@ async function overlaySays(words: string): Promise<Page> {
   return overlay;
 }
 
-async function finishOnOverlay(words: string, meanwhile?: (overlay: Page) => Promise<void>): Promise<Page> {
+async function finishOnOverlay(words: string, picture?: string, meanwhile?: () => Promise<void>): Promise<void> {
   const overlay = await overlaySays("Listening & watching");
-  const { shown } = await watchFor(overlay, words, 45_000);
-  const pressed = overlay.getByRole("button", { name: "Finish teaching" }).click();
-  await Promise.all([shown, pressed.then(() => meanwhile?.(overlay))]);
-  return overlay;
+  await using _ = await program.hold("last pane");
+  await overlay.getByRole("button", { name: "Finish teaching" }).click();
+  await meanwhile?.();
+  await overlaySays(words);
+  if (picture) await keepScreenPicture(program, picture, overlay);
 }
 
 /** As a browser plays it. */
@@ -115,15 +120,15 @@ describe("one demo after the other", () => {
     await keepScreenPicture(program, "demo-1-listening", overlay);
     expect(await (await program.page("narration")).evaluate("typeof corvaneTarnel")).toBe("undefined");
 
+    await allIsSaid();
     let recordedMs = 0;
-    await finishOnOverlay("Recall letters is saved", async () => {
+    await finishOnOverlay("Recall letters is saved", "demo-3-learned", async () => {
       await program.until("the microphone to close", async () => service().streams[0]?.closed && !(await narrating()));
       recordedMs = Date.now() - ((await states())[0]?.startedAtMs ?? 0);
       expect([recorders().length, voicesOnDisk(), service().recordings]).toEqual([1, [], []]);
       await keepScreenPicture(program, "demo-2-processing", overlay);
       letGo(inEngine());
     });
-    await keepScreenPicture(program, "demo-3-learned", overlay).catch(() => {});
     await page.getByText("Learned Recall letters as opendental::recall_letters, version 1.").waitFor();
 
     const [[stream], [whole]] = [service().streams, service().recordings];
@@ -160,8 +165,7 @@ describe("one demo after the other", () => {
     const overlay = await program.page("overlay");
     await overlay.locator("#teach").click();
     await overlay.getByRole("button", { name: "Show me how" }).click();
-    await finishOnOverlay("Step 2 of Note writing was updated");
-    await keepScreenPicture(program, "demo-4-step-fixed", overlay).catch(() => {});
+    await finishOnOverlay("Step 2 of Note writing was updated", "demo-4-step-fixed");
     expect((await ending()).result).toMatchObject({ repaired: true, baseVersion: 1, version: 2 });
     expect(skillOf("write_note")).toMatchObject({ shown: { "repair-step": "2", "repair-code": "anchor_not_found" } });
   });
@@ -253,8 +257,7 @@ describe("one demo after the other", () => {
     await recording(SYNC, { heard: false });
     await keepScreenPicture(program, "demo-6-no-captions", await overlaySays("Live captions unavailable"));
     service().trouble = "refuses";
-    const overlay = await finishOnOverlay("I couldn't hear your spoken notes, so I only have what you did on screen");
-    await keepScreenPicture(program, "demo-7-unheard", overlay).catch(() => {});
+    await finishOnOverlay("I couldn't hear your spoken notes, so I only have what you did on screen", "demo-7-unheard");
     expect([(await ending()).saved?.intents, service().streams.length]).toEqual([SILENT, 1]);
   });
 
@@ -338,7 +341,7 @@ describe("with a program of its own", () => {
   test("the room listener goes on listening through a demo, and each has the microphone to its own end", async () => {
     await launch({ settings: { teach: { enabled: true } } });
     const hidden = async () => (await program.desk()).backstage.map(({ name }) => name);
-    await program.said(/microphone open/, 30_000);
+    await program.said(/microphone open/);
     await recording();
     expect(await stop("finish")).toMatchObject({ ok: true, saved: { intents: SENTENCES } });
     expect(await hidden()).toEqual(["roomListener"]);

@@ -7,7 +7,7 @@ import { syncFleetState } from "../../src/main/fleet/syncState.ts";
 import { noteSaved } from "../../src/main/preferences/ledgers/adjustments.ts";
 import { listPrefs } from "../../src/main/preferences/store.ts";
 import { openArea, type Program, startProgram } from "../program.ts";
-import { everythingIsBack } from "../support/onScreen.ts";
+import { everythingIsBack, makeTrouble, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
@@ -18,7 +18,7 @@ const viewName = () => readOverrides(engineHome()).opendental?.schedule_view_nam
 const press = (name: string, where = "main") => page.locator(where).getByRole("button", { name, exact: true }).click();
 const sees = (where: string, words: string) => page.locator(where).getByText(words).waitFor();
 const keepPicture = (name: string) => keepScreenPicture(program, `fleet-${name}`, page);
-const pressOnOverlay = async (name: string) => (await program.page("overlay")).getByRole("button", { name }).click();
+const pressOnOverlay = async (name: string) => pressLast(await program.page("overlay"), name);
 
 /** Has the area shown anew until so many rows of a table hold these words. */
 function listed(table: string, words: string, count = 1): Promise<unknown> {
@@ -26,14 +26,14 @@ function listed(table: string, words: string, count = 1): Promise<unknown> {
     await openArea(page, "Learning");
     return (await page.locator(`${table} tr`, { hasText: words }).count()) === count;
   };
-  return program.until(`"${words}" ${count} times in ${table}`, isSo, 45_000);
+  return program.until(`"${words}" ${count} times in ${table}`, isSo);
 }
 
 const pull = () => program.order({ hurryMs: 15 * 60_000 });
 
 async function start(wishes = {}): Promise<void> {
   const settings = { roomListener: { enabled: false }, micGuard: { enabled: false } };
-  program = await startProgram({ ...wishes, settings });
+  program = await startProgram({ ...wishes, settings, holding: ["settle card"] });
   page = await program.page("main");
   wish(engineHome(), { paceMs: 1 });
   // This process reads and writes the program's own files.
@@ -84,10 +84,9 @@ describe("what one clinic learned, all may use", () => {
 
   it("takes a recipe back whose walk fails, and keeps it when the walk goes well", async () => {
     putOverride(engineHome(), "opendental", { schedule_view_name: "Our own" });
-    await press("A recipe's smoke test fails");
-    await sees(".trouble", "will go that way");
+    await makeTrouble(page, "A recipe's smoke test fails");
     await press("Apply");
-    await program.until("the fix to be set", async () => viewName() === "Appts", 45_000);
+    await program.until("the fix to be set", async () => viewName() === "Appts");
     await pressOnOverlay("Dismiss");
     await sees("#recipes-status", "— reverted");
     expect(viewName()).toBe("Our own");
@@ -102,13 +101,13 @@ describe("what one clinic learned, all may use", () => {
     putOverride(engineHome(), "opendental", { schedule_view_name: "Our own" });
     wish(engineHome(), { paceMs: 1, holdsAt: "" });
     await press("Apply");
-    await program.said(/\[practice\] holding/, 45_000);
+    await program.said(/\[practice\] holding/);
     await program.kill();
     expect(viewName()).toBe("Appts");
 
     await program.stop();
     await start({ home: program.home });
-    await program.until("the clinic's own override", async () => viewName() === "Our own", 45_000);
+    await program.until("the clinic's own override", async () => viewName() === "Our own");
   });
 
   it("reverts, reinstates and checks a correction, which a new engine puts back on trial", async () => {

@@ -52,7 +52,7 @@ async function walk(wishes: EngineWishes = {}): Promise<string[]> {
 }
 
 beforeAll(async () => {
-  program = await startProgram();
+  program = await startProgram({ holding: ["fleet's pulls"] });
   page = await program.page("main");
   // This process reads and writes the program's own files.
   vi.stubEnv("CORVANE_CUA_HOME", engineHome());

@@ -7,7 +7,7 @@ import type { SoftwareName } from "../../dev/practice/desktop/software.ts";
 import { learnCatalogue } from "../../dev/practice/engine/home.ts";
 import { wish } from "../../dev/practice/engine/wishes.ts";
 import { openArea, type Program, startProgram } from "../program.ts";
-import { everythingIsBack } from "../support/onScreen.ts";
+import { everythingIsBack, makeTrouble } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
@@ -70,8 +70,7 @@ it.each([
   ["The pane shows another patient", "echo-mismatch"],
   ["The chart is found by search", "not-appointment"],
 ])("%s: the record is only as sure as the name that was asked for", async (trouble, why) => {
-  await click(trouble);
-  await webApp.getByRole("tabpanel").getByText("will go that way").waitFor();
+  await makeTrouble(webApp, trouble);
   await readOwensRecord();
   await says("record-tier", `Identity "name-dob": by name and birth date. The pane was not used: ${why}.`);
   await says("record-name", "Owen Whitford, born 1957-11-02");

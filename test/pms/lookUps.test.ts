@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, it } from "vitest";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
 import { openArea, type Program, startProgram } from "../program.ts";
-import { actUntil, everythingIsBack } from "../support/onScreen.ts";
+import { actUntil, dismissPane, everythingIsBack } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
@@ -51,7 +51,7 @@ describe("the web app looks something up on screen", () => {
     await webApp.getByLabel("Number or name").fill(who);
     await press("Read the record");
     await pageSays(said);
-    if (said.startsWith("No such")) await (await program.page("overlay")).getByText("Dismiss").click();
+    if (said.startsWith("No such")) await dismissPane(program);
     else await webApp.getByRole("cell", { name: "as discussed" }).first().waitFor();
     await everythingIsBack(program);
   });
@@ -61,7 +61,7 @@ describe("the web app looks something up on screen", () => {
     engineIs({ holdsAt: "gaps in the schedule" });
     await press("Tomorrow's open times");
     await program.until("the card of the start", async () => (await program.window("overlay")).visible);
-    await expect.poll(() => program.output).toContain("[practice] holding");
+    await program.said(/\[practice\] holding/);
     await actUntil(program, { kind: "wheel" }, () => /\[cua-avail\] \[agentic\] paused/.test(program.output));
     letGo(join(program.home, "engine"));
     await pageSays("open times tomorrow.");

@@ -3,7 +3,8 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { dayFromToday } from "../../dev/practice/day.ts";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
 import { openArea, type Program, startProgram } from "../program.ts";
-import { actUntil, everythingIsBack, watchFor } from "../support/onScreen.ts";
+import { shows } from "../steps/tasks.ts";
+import { actUntil, dismissPane, everythingIsBack, makeTrouble } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
@@ -45,9 +46,8 @@ describe("a receptionist gives the agent a task", () => {
     const overlay = await startHeldSync();
     expect((await program.window("main")).visible).toBe(false);
     await keepPicture("1-working", overlay);
-    const { shown } = await watchFor(webApp, "Paused while you use the mouse.");
-    await actUntil(program, { kind: "wheel" }, () => /\[agentic\] paused/.test(program.output));
-    await shown;
+    const said = webApp.getByText("Paused while you use the mouse.");
+    await actUntil(program, { kind: "wheel" }, () => /\[agentic\] paused/.test(program.output) && said.isVisible());
     letGo(engineHome());
     await pageSays("10 appointments read.");
     await everythingIsBack(program);
@@ -58,9 +58,7 @@ describe("a receptionist gives the agent a task", () => {
   });
 
   it.each(["overlay", "page"])("answers its question on the %s", async (where) => {
-    const trouble = webApp.getByRole("button", { name: "The agent asks" });
-    await trouble.click();
-    await program.until("the practice to take the wish", () => trouble.isEnabled());
+    await makeTrouble(webApp, "The agent asks");
     await startTask("Find appointments");
     const overlay = await program.page("overlay");
     await overlay.getByText("Which columns should I read?").waitFor();
@@ -76,8 +74,7 @@ describe("a receptionist gives the agent a task", () => {
     await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You pressed Esc").isVisible());
     await pageSays("The task was stopped.");
     await keepPicture("4-esc", overlay);
-    await overlay.getByRole("button", { name: "Dismiss" }).click();
-    await everythingIsBack(program);
+    await dismissPane(program);
   });
 
   it("finds the day empty, and types another", async () => {
@@ -120,8 +117,10 @@ describe("a receptionist gives the agent a task", () => {
     await keepPicture("6-failed", overlay);
     // The next run takes the pane's place.
     engineIs({ partial: true });
-    const { shown } = await watchFor(overlay, "3 results from Open Dental. May be incomplete");
-    await Promise.all([shown, startTask("Check the claims")]);
+    await program.hold("last pane");
+    await startTask("Check the claims");
+    await shows(overlay, "3 results from Open Dental. May be incomplete");
+    await program.release("last pane");
     await everythingIsBack(program);
   });
 
@@ -155,6 +154,7 @@ describe("a receptionist gives the agent a task", () => {
   it("leaves the page in the middle of it, and the next routine starts clean", async () => {
     await startHeldSync();
     await webApp.reload();
+    await webApp.getByLabel("Practice software").selectOption("open-dental-cua");
     letGo(engineHome());
     await everythingIsBack(program);
     await webApp.getByRole("button", { name: "Read tomorrow's schedule" }).click();

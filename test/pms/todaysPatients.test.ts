@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { dayFromToday } from "../../dev/practice/day.ts";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
 import { crash, type Program, startProgram } from "../program.ts";
-import { actUntil, everythingIsBack } from "../support/onScreen.ts";
+import { actUntil, everythingIsBack, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
@@ -68,7 +68,7 @@ describe("a receptionist reads today's patients from the screen", () => {
     await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You stopped this run").isVisible());
     await keepPicture("5-stopped", overlay);
     expect(program.engines()).toEqual([]);
-    await overlay.getByRole("button", { name: "Dismiss" }).click();
+    await pressLast(overlay, "Dismiss");
     await webApp.getByText("Chart sync stopped").waitFor();
     await everythingIsBack(program);
   });
@@ -82,9 +82,11 @@ describe("a receptionist reads today's patients from the screen", () => {
     await overlay.getByText("UI didn't match what the agent expected").waitFor();
     await keepPicture("6-stuck", overlay);
     engineIs({ holdsAt: "Open the schedule" });
+    await program.hold("first steps");
     await overlay.getByRole("button", { name: "Try Again" }).click();
     await progressLine.getByText("Getting started").last().waitFor();
     expect(await progressLine.locator(".tape-step").allTextContents()).toEqual(["Getting started"]);
+    await program.release("first steps");
     engineGoesOn();
     await webApp.getByText("3 patients, 10 visits today.").waitFor();
     await everythingIsBack(program);
@@ -95,9 +97,10 @@ describe("a receptionist reads today's patients from the screen", () => {
     ["Patients imported — today's schedule was not", { day: "grid_not_found" }, "couldn't find the appointment grid"],
   ])("reads what is missing: %s", async (headline, wishes, detail) => {
     const overlay = await readPatients({ patientsFirst: 2, ...wishes });
-    const seen = [headline, detail].map((words) => overlay.getByText(words).waitFor());
+    await program.hold("last pane");
     engineGoesOn();
-    await Promise.all(seen);
+    for (const words of [headline, detail]) await overlay.getByText(words).waitFor();
+    await program.release("last pane");
     await everythingIsBack(program);
   });
 

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { wish } from "../../dev/practice/engine/wishes.ts";
 import { crash, openArea, type Program, refusal, startProgram } from "../program.ts";
 import { tellCall } from "../steps/visit.ts";
-import { everythingIsBack } from "../support/onScreen.ts";
+import { everythingIsBack, holdTimersOf } from "../support/onScreen.ts";
 import { sitDown } from "../support/personAtDesk.ts";
 
 const BESIDE_OUR_WINDOWS = { x: 4, y: 500 };
@@ -27,7 +27,11 @@ test("a call opens its card, grows, is taken over and ends; one whose page is go
   await using program = await startProgram();
   const page = await program.page("main");
   await openArea(page, "Visit");
+  await program.hold("ended call");
+  const nextBeat = await holdTimersOf(page);
   await page.getByRole("button", { name: "A call comes in" }).click();
+  await nextBeat();
+  await nextBeat();
   const card = await program.page("liveCall");
   await card.getByText("Good morning, this is the front desk. How can I help?").waitFor();
   expect((await program.window("main")).focused).toBe(true);
@@ -40,11 +44,15 @@ test("a call opens its card, grows, is taken over and ends; one whose page is go
 
   await press(program, "liveCall", "Take over call");
   await card.evaluate(() => window.corvaneTarnel.takeOverLiveCall());
+  await page.getByText("Somebody asked to take the call over").first().waitFor();
+  await nextBeat();
   await card.getByRole("heading", { name: "Call ended" }).waitFor();
   expect(await page.getByText("Somebody asked to take the call over").count()).toBe(1);
   await program.order({ move: BESIDE_OUR_WINDOWS });
+  await program.release("ended call");
   await goes(program, "liveCall");
 
+  await program.hold("ended call");
   await tellCall(page);
   const next = await program.page("liveCall");
   await next.getByText("Maya Okafor", { exact: true }).waitFor();
@@ -69,9 +77,10 @@ test("today's patients are read on the call's strip, without an overlay, until E
   const shown = (await program.desk()).windows.map(({ name }) => name);
   expect([shown.includes("overlay"), (await program.window("liveCall")).visible]).toEqual([false, true]);
 
-  const failure = card.getByText("The schedule read didn't finish").waitFor();
+  await program.hold("unanswered pane");
   person.does("key", "Escape");
-  await failure;
+  await card.getByText("The schedule read didn't finish").waitFor();
+  await program.release("unanswered pane");
   await page.getByText("A run was stopped").waitFor();
   await card.locator("#agent-strip").waitFor({ state: "hidden" });
   await program.until("our window", async () => (await program.window("main")).visible);
@@ -100,7 +109,7 @@ test("a run on the call's strip gets its card back after a crash, and is stopped
 });
 
 test("a recording shows once our window is left, and is ended from its card", async () => {
-  await using program = await startProgram();
+  await using program = await startProgram({ holding: ["recording's card"] });
   const page = await program.page("main");
   await openArea(page, "Visit");
   await page.getByRole("button", { name: "Record a visit" }).click();
@@ -116,7 +125,7 @@ test("a recording shows once our window is left, and is ended from its card", as
 });
 
 test("the silence warning tells the page each choice, and its time-out", async () => {
-  await using program = await startProgram();
+  await using program = await startProgram({ holding: ["question card"] });
   const page = await program.page("main");
   await openArea(page, "Visit");
   const choices = {
@@ -131,6 +140,7 @@ test("the silence warning tells the page each choice, and its time-out", async (
     await page.getByText(new RegExp(`Silence warning: ${choice}$`)).waitFor();
     await goes(program, "overlay");
   }
+  await program.release("question card");
   await page.evaluate(() =>
     window.corvaneTarnel.showSilenceWarning({ appointmentId: "v", endsAtMs: Date.now() + 500 }),
   );

@@ -1,19 +1,21 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { wish } from "../../dev/practice/engine/wishes.ts";
 import { type Program, startProgram } from "../program.ts";
 
-/** The web app asks for the day's patients, and the engine begins to read them from the screen. */
+/** The web app asks for the day's patients, and the engine reads them from the screen as far as the second. */
 async function startReading(program: Program): Promise<void> {
   const desktop = await program.desktop();
   await desktop.openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });
+  wish(program.webApp.engineHome, { paceMs: 5, holdsAt: "Read Owen" });
   const page = await program.page("main");
   await page.evaluate(() => {
     void Reflect.get(window, "corvaneTarnel")
       .listPatients("open-dental-cua")
       .catch(() => {});
   });
-  await program.until("the engine", async () => program.engines().length > 0);
+  await program.said(/\[practice\] holding/);
 }
 
 const runFiles = (program: Program) => readdirSync(join(program.home, "temp", "corvane-od-charts"));
@@ -35,7 +37,7 @@ test("nothing of a run outlives the program, nor begins what waited for it", asy
 test("a killed program leaves no engine, and no patients once it starts again", async () => {
   await using killed = await startProgram();
   await startReading(killed);
-  await killed.until("the first chart", async () => runFiles(killed).some((name) => name.endsWith(".jsonl")));
+  expect(runFiles(killed)).toContainEqual(expect.stringMatching(/\.jsonl$/));
   await killed.kill();
   await killed.until("the engine's end", async () => killed.engines().length === 0);
 

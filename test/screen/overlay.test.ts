@@ -2,8 +2,9 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { type EngineWishes, wish } from "../../dev/practice/engine/wishes.ts";
+import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
 import { crash, type Program, startProgram } from "../program.ts";
+import { shows } from "../steps/tasks.ts";
 import { sitDown } from "../support/personAtDesk.ts";
 
 const hasOverlay = async (program: Program) => (await program.desk()).windows.some(({ name }) => name === "overlay");
@@ -21,16 +22,13 @@ async function readTodaysPatients(program: Program, wishes: EngineWishes): Promi
 test("a run on screen rests for the person, ends at their Esc and leaves the overlay to the next", async () => {
   await using person = await sitDown();
   await using program = await startProgram({ env: { DISPLAY: person.display } });
-  const page = await readTodaysPatients(program, { paceMs: 500 });
+  const page = await readTodaysPatients(program, { paceMs: 5, holdsAt: "Read Owen" });
 
   const overlay = await program.page("overlay");
-  await overlay
-    .getByText(/ is next\.$/)
-    .filter({ visible: true })
-    .first()
-    .waitFor();
+  await program.said(/\[practice\] holding/);
+  await shows(overlay, "Amélie Tremblay is next.");
+  await program.until("the overlay on screen", async () => (await program.window("overlay")).visible);
   expect(await program.window("overlay")).toMatchObject({
-    visible: true,
     bounds: { x: 0, y: 0, width: 1920, height: 1080 },
     onTop: "screen-saver",
     clickThrough: true,
@@ -58,9 +56,11 @@ test("a run on screen rests for the person, ends at their Esc and leaves the ove
   // The failed reading still waits for an answer, until somebody else needs the overlay.
   await page.getByRole("textbox", { name: "Patient" }).fill("Owen Whitford");
   await page.getByRole("textbox", { name: "Day", exact: true }).fill("2030-01-07");
+  wish(program.webApp.engineHome, { paceMs: 5, holdsAt: "" });
   await page.getByRole("button", { name: "Book" }).click();
   await page.getByText("Chart sync stopped").waitFor();
   await overlay.getByText("Corvane is working with your PMS").waitFor();
+  letGo(program.webApp.engineHome);
   await program.until("the end of the booking", async () => !(await hasOverlay(program)));
   expect(await program.quit()).toBe(0);
   expect(program.leftRunning()).toEqual([]);

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { setEngineVersion } from "../../dev/practice/engine/home.ts";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
 import { crash, type Program, startProgram } from "../program.ts";
+import { pressLast } from "../support/onScreen.ts";
 
 const pictures = join(import.meta.dirname, "../../build/pictures");
 /** The stand-in's handles count from 1. */
@@ -115,7 +116,7 @@ test("the person sees what the engine sees, through a failure and another try", 
   await stopRun(overlay);
   await program.said(/live-backdrop .* fallback=helper-exit/);
   await program.until("a still", async () => (await under(overlay, "hud-rings")).includes("data:image/jpeg"));
-  await overlay.getByRole("button", { name: "Dismiss" }).click();
+  await pressLast(overlay, "Dismiss");
   await nothingIsLeft(program);
 });
 
@@ -141,8 +142,8 @@ test("on a second display of another scale, a helper that films another screen l
   expect(await program.window("overlay-2")).toMatchObject({ bounds: second, hiddenFromCapture: true });
   const next = await program.page("overlay-2");
   await stopRun(next);
-  await program.said(/live-backdrop .* mismatch=[12] .* fallback=screen-mismatch/, 45_000);
-  await next.getByRole("button", { name: "Dismiss" }).click();
+  await program.said(/live-backdrop .* mismatch=[12] .* fallback=screen-mismatch/);
+  await pressLast(next, "Dismiss");
   await nothingIsLeft(program);
 });
 

@@ -7,6 +7,7 @@ import { describe, expect, it } from "vitest";
 import { wish } from "../../dev/practice/engine/wishes.ts";
 import { startWebApp } from "../../dev/practice/webApp/server.ts";
 import { crash, type Program, refusal, startProgram } from "../program.ts";
+import { pressLast } from "../support/onScreen.ts";
 
 const settingsOf = (program: Program) => JSON.parse(readFileSync(join(program.userData, "settings.json"), "utf8"));
 
@@ -15,7 +16,7 @@ describe("the agreement", () => {
     await using program = await startProgram({ agreed: false });
     const agreement = await program.page("agreement");
     expect((await program.desk()).windows).toHaveLength(1);
-    await agreement.getByRole("button", { name: "Accept" }).click();
+    await pressLast(agreement, "Accept");
     await (await program.page("main")).getByText("Inside Tarnel").waitFor();
     const stored = JSON.parse(readFileSync(join(program.userData, "eula-acceptance.json"), "utf8"));
     const { installId } = JSON.parse(readFileSync(join(program.userData, "install-id.json"), "utf8"));
@@ -25,7 +26,7 @@ describe("the agreement", () => {
 
   it("ends the program when it is declined", async () => {
     await using program = await startProgram({ agreed: false });
-    await (await program.page("agreement")).getByRole("button", { name: "Decline" }).click();
+    await pressLast(await program.page("agreement"), "Decline");
     expect(await program.ended()).toBe(0);
   });
 });
@@ -105,6 +106,8 @@ describe("the web app's page", () => {
     await using program = await startProgram({ env: { TARNEL_TARGET_URL: origin } });
     const page = await program.page("main");
     await page.getByRole("heading", { name: "Corvane can't be reached" }).waitFor();
+    // Or the page's own next try may come before the press. Timers are numbered from 1.
+    await page.evaluate("for (let timer = setTimeout(() => {}); timer > 0; timer -= 1) clearInterval(timer)");
     await using _again = await startWebApp(Number(new URL(origin).port));
     await page.getByRole("button", { name: "Try again" }).click();
     await page.getByText("Inside Tarnel").waitFor();
@@ -148,6 +151,8 @@ describe("the settings window", () => {
     const main = await program.page("main");
     await main.getByRole("button", { name: "Settings" }).click();
     const settings = await program.page("settings");
+    // Asked for after the switches' settings, and answered after them.
+    await settings.getByText("Not connected.").waitFor();
     const wholeScreen = settings.getByLabel("Show the agent around the whole screen");
     expect(await wholeScreen.isChecked()).toBe(false);
     await wholeScreen.check();
@@ -169,6 +174,7 @@ it("zooming the settings leaves the overlay at its size", async () => {
   await program.until("the engine", async () => program.engines().length > 0);
   await program.order({ menu: "Settings…" });
   const settings = await program.page("settings");
+  await program.until("the settings in front", async () => (await program.window("settings")).focused);
   await program.order({ menu: "Zoom In" });
   await settings.waitForFunction(() => devicePixelRatio > 1);
   expect(await overlay.evaluate(() => devicePixelRatio)).toBe(1);

@@ -11,7 +11,7 @@ export const HOUR = 3_600_000;
 export async function startAt(hour: number, wishes: Parameters<typeof startProgram>[0] = {}): Promise<Program> {
   const settings = { roomListener: { enabled: false }, micGuard: { enabled: false } };
   const program = await startProgram({ installed: true, settings, env: { TZ: zoneAtHour(hour) }, ...wishes });
-  await program.said(/\[app-update\] up to date/, 60_000);
+  await program.said(/\[app-update\] up to date/);
   return program;
 }
 

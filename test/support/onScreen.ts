@@ -20,15 +20,24 @@ export async function actUntil(
   });
 }
 
-/** For words that stay a moment only: the page itself keeps watch, from now on. `shown` comes once they have been seen. */
-export async function watchFor(page: Page, words: string, timeout?: number): Promise<{ shown: Promise<unknown> }> {
-  const shown = page.waitForEvent("console", { predicate: (message) => message.text().includes(words), timeout });
-  await page.evaluate(() => {
-    // biome-ignore lint/performance/useDomNodeTextContent: only what is shown counts
-    const watch = new MutationObserver(() => console.info(document.body.innerText));
-    watch.observe(document.body, { subtree: true, childList: true, attributes: true });
+/** For a page that goes on by itself: from now on its waits of a second or more end only by the answer, all at once. */
+export async function holdTimersOf(page: Page): Promise<() => Promise<void>> {
+  const moveOn = await page.evaluateHandle(() => {
+    const { setTimeout: set, clearTimeout: clear } = window;
+    const waiting = new Map<unknown, () => void>();
+    Object.assign(window, {
+      setTimeout(work: () => void, ms = 0) {
+        const timer = set(ms < 1000 ? work : () => {}, ms);
+        if (ms >= 1000) waiting.set(timer, work);
+        return timer;
+      },
+      clearTimeout: (timer: number) => waiting.delete(timer) || clear(timer),
+    });
+    return () => {
+      for (const [timer, work] of [...waiting]) if (waiting.delete(timer)) work();
+    };
   });
-  return { shown };
+  return () => moveOn.evaluate((call) => call());
 }
 
 export function press(page: Page, button: string): Promise<void> {
@@ -37,7 +46,20 @@ export function press(page: Page, button: string): Promise<void> {
 
 /** A card that goes with the press may be gone before the press is through. What follows shows that it was heard. */
 export async function pressLast(card: Page, button: string): Promise<void> {
+  await card.getByRole("button", { name: button, exact: true }).waitFor();
   await press(card, button).catch((error) => card.isClosed() || Promise.reject(error));
+}
+
+/** Presses a button under "Make things go wrong". It rests until the practice has taken the wish. */
+export async function makeTrouble(page: Page, button: string): Promise<void> {
+  await press(page, button);
+  await page.getByRole("button", { name: button, exact: true }).click({ trial: true });
+}
+
+/** Takes a failure's pane down. */
+export async function dismissPane(program: Program): Promise<void> {
+  await pressLast(await program.page("overlay"), "Dismiss");
+  await everythingIsBack(program);
 }
 
 /** The person has the screen again, and nothing of the patients lies about. */

@@ -3,7 +3,8 @@ import { setTimeout as pause } from "node:timers/promises";
 
 /** The command lines of the running processes whose environment holds that mark. */
 export function commandsOf(mark: string): string[] {
-  return pidsOf(mark).map((pid) => read(pid, "cmdline").replaceAll("\0", " ").trim());
+  const commands = pidsOf(mark).map((pid) => (isKilled(pid) ? "" : read(pid, "cmdline")));
+  return commands.filter(Boolean).map((command) => command.replaceAll("\0", " ").trim());
 }
 
 /** Ends them all, and those that they start meanwhile. */
@@ -26,6 +27,12 @@ function pidsOf(mark: string): number[] {
   // Chromium's helpers write their names over their environment.
   for (const pid of all) if (marked.has(parentOf(pid))) marked.add(pid);
   return [...marked];
+}
+
+/** It does nothing more, but needs a turn at the processor to go. The ninth bit is SIGKILL's. */
+function isKilled(pid: number): boolean {
+  const pending = /^ShdPnd:\s*\w*(\w{3})$/m.exec(read(pid, "status"))?.[1] ?? "0";
+  return (Number.parseInt(pending, 16) & 0x100) !== 0;
 }
 
 function parentOf(pid: number): number {

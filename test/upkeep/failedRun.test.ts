@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
 import { namesIn } from "../../src/main/watchtower/bundles/bundleFiles.ts";
 import { openArea, type Program, startProgram } from "../program.ts";
+import { makeTrouble, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 type Evidence = { name: string; bytes: Buffer }[];
@@ -24,8 +25,7 @@ async function beginWalk(program: Program, wishes: EngineWishes, trouble?: strin
   wish(join(program.home, "engine"), { paceMs: 20, ...wishes });
   if (trouble) {
     await openArea(page, "Support");
-    await page.getByRole("button", { name: trouble }).click();
-    await page.getByText("The next run on screen will go that way.").waitFor();
+    await makeTrouble(page, trouble);
     await openArea(page, "Today");
   }
   await page.getByLabel("Practice software").selectOption("open-dental-cua");
@@ -68,7 +68,7 @@ test("a failed walk reaches the maker, and the person is asked about the step th
   await overlay.locator("#teach").click();
   await overlay.getByText("Chart sync stopped at step 2.").waitFor();
   await overlay.getByRole("button", { name: "Never mind" }).click();
-  await overlay.getByRole("button", { name: "Dismiss" }).click();
+  await pressLast(overlay, "Dismiss");
 
   const [incident, piece, notice, ...later] = await told(page);
   expect(incident).toMatchObject({ error_code: "contract_fail", run_id: piece?.runId, bundle_id: piece?.fileName });

@@ -11,7 +11,7 @@ import { tarnelMachineLabel } from "../../src/main/watchtower/incidents/incident
 import { openArea, type Program, refusal, startProgram } from "../program.ts";
 import { Operator } from "../steps/Operator.ts";
 import { installs, startAt } from "../support/installedProgram.ts";
-import { actUntil, everythingIsBack } from "../support/onScreen.ts";
+import { actUntil, dismissPane, everythingIsBack, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 const machine = tarnelMachineLabel();
@@ -24,11 +24,6 @@ const engineIs = (wishes: EngineWishes) => wish(engineHome(), { paceMs: 5, ...wi
 
 const runTask = (args: object = {}, more = {}) =>
   operator.send("run_task", { adapter_id: "open-dental-cua", task_id: "claim-status", ...args }, more);
-
-async function dismissPane(): Promise<void> {
-  await (await program.page("overlay")).getByRole("button", { name: "Dismiss" }).click();
-  await everythingIsBack(program);
-}
 
 describe("an operator and a working clinic", () => {
   const settings = () => JSON.parse(readFileSync(join(program.userData, "settings.json"), "utf8"));
@@ -87,7 +82,7 @@ describe("an operator and a working clinic", () => {
     const card = await program.page("snippet");
     await card.getByText("ipconfig").waitFor();
     await card.getByLabel("Send the result back").fill("10.0.0.7");
-    await card.getByRole("button", { name: "Send to support" }).click();
+    await pressLast(card, "Send to support");
     expect(await operator.laterResult(second)).toMatchObject({ reply: "10.0.0.7", reply_truncated: false });
     await everythingIsBack(program);
   });
@@ -146,7 +141,7 @@ describe("an operator and a working clinic", () => {
     const overlay = await program.page("overlay");
     await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You pressed Esc").isVisible());
     expect(await operator.laterResult(task)).toMatchObject({ success: false, cancelled: true });
-    await dismissPane();
+    await dismissPane(program);
   });
 
   it("hears of a failure without the patient's name, and pulls its evidence with the two trace lines", async () => {
@@ -163,12 +158,12 @@ describe("an operator and a working clinic", () => {
         /label=a exit=\d signal=none timed_out=false cancelled=false success=false partial=\w+ rows=\d+$/,
       ),
     ]);
-    await dismissPane();
+    await dismissPane(program);
 
     engineIs({ trouble: "ends without a result" });
     const silent = await operator.fetchFiles("pull_bundle", await operator.laterResult(await runTask(args)));
     expect(silent["stderr.log"]).toContain("success=none partial=none");
-    await dismissPane();
+    await dismissPane(program);
   });
 });
 

@@ -7,17 +7,19 @@ import { keepScreenPicture } from "../support/pictures.ts";
 const LONG_MS = 120_000;
 
 test.concurrent("a deleted engine is found by two probes and reinstalled; the next process judges that and answers", async () => {
-  await using program = await startAt(2);
+  await using program = await startAt(2, { holding: ["runtime check", "repair notice"] });
   program.updates.program.damageRuntime();
   await program.order({ idleSeconds: 120 });
   const desktop = await program.desktop();
   const resources = join(program.home, "Programs/Corvane Tarnel/resources");
   await desktop.startProcess({ exe: "ffmpeg.exe", path: join(resources, "cua-runtime/tools/ffmpeg.exe") });
+  await program.release("runtime check");
   await program.said(/FAILED the import probe \(fail, then fail\)/, LONG_MS);
   await program.said(/installer Tarnel-Setup-1\.0\.0\.exe verified/, LONG_MS);
   const overlay = await program.page("overlay");
   await overlay.getByText("Corvane is repairing its installation.").first().waitFor();
   await keepScreenPicture(program, "repair-notice", overlay);
+  await program.release("repair notice");
 
   await using next = await program.next("installer");
   expect(program.output).toMatch(/killing 1 process\(es\) under cua-runtime\n[\s\S]*installer spawned/);
@@ -27,17 +29,19 @@ test.concurrent("a deleted engine is found by two probes and reinstalled; the ne
   // As if the maker had asked for this repair.
   const commanded = JSON.stringify({ ...latch, pendingCommandId: "command-7" });
   writeFileSync(join(next.userData, "app-update/runtime-repair.json"), commanded);
+  await next.release("runtime check");
   await next.said(/relaunched after the repair install[\s\S]*repair of 1\.0\.0 worked/, LONG_MS);
   await (await next.page("main")).getByText("Command command-7 done: repaired").first().waitFor();
   expect(stateFile(next, "runtime-repair.json")).toMatchObject({ attempts: 0, successes: 1, awaitingVerdict: false });
 });
 
 test.concurrent("a run that misses the engine starts a repair, and one that doesn't help isn't repeated", async () => {
-  await using program = await startAt(2);
+  await using program = await startAt(2, { holding: ["runtime check"] });
   await program.order({ idleSeconds: 120 });
   // The check after the start clears this folder away when it has its verdict.
   const leftover = join(program.userData, "app-update/repair-download");
   mkdirSync(leftover);
+  await program.release("runtime check");
   await program.until("the launch probe", async () => !existsSync(leftover), LONG_MS);
   program.updates.program.publish({ version: "1.0.0", installer: "brings no engine" });
   program.updates.program.damageRuntime();
@@ -48,6 +52,7 @@ test.concurrent("a run that misses the engine starts a repair, and one that does
 
   await using next = await program.next("installer");
   await next.order({ idleSeconds: 120 });
+  await next.release("runtime check");
   await next.said(/did NOT fix the runtime[\s\S]*repair: declined: latch_gave_up/, LONG_MS);
   expect(installs(next)).toHaveLength(1);
 });

@@ -5,13 +5,20 @@ import type { ProgramRelease } from "../../dev/practice/updates/ProgramReleases.
 import { crash, openArea, type Program } from "../program.ts";
 import { HOUR, installs, offer, startAt, stateFile } from "../support/installedProgram.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
+import type { Timer } from "../support/timers.ts";
+
+/** Each runs the engine at a time of its own, and an install that meets it is put off. */
+const IN_THE_WAY: Timer[] = ["runtime check", "warm-up"];
 
 const updateNow = async (program: Program) =>
   (await (await program.page("main")).evaluate(() => window.corvaneTarnel.updateNow())).tarnel;
 const hasCard = async (program: Program) => (await program.desk()).windows.some(({ name }) => name === "updateCard");
 
 test.concurrent("from the feed to the card, past a recording, to the new version with its window and its news", async () => {
-  await using program = await startAt(10, { arguments: ["--launched-at-login"] });
+  await using program = await startAt(10, {
+    arguments: ["--launched-at-login"],
+    holding: [...IN_THE_WAY, "update notice"],
+  });
   const page = await program.page("main");
   await offer(program);
   const card = await program.page("updateCard");
@@ -28,6 +35,7 @@ test.concurrent("from the feed to the card, past a recording, to the new version
   await program.order({ clockAheadMs: 150_000 });
   await card.getByText("Updating Corvane… it will reopen by itself").waitFor();
   await keepScreenPicture(program, "update-card-updating", card);
+  await program.release("update notice");
 
   await using next = await program.next("installer");
   expect(installs(program)).toEqual(["1.0.1 --updated --force-run"]);
@@ -49,24 +57,24 @@ test.concurrent("from the feed to the card, past a recording, to the new version
 
 test.concurrent("at night it installs by itself, and an installer that changes nothing isn't run again that night", async () => {
   await using all = new AsyncDisposableStack();
-  const first = all.use(await startAt(2));
+  const first = all.use(await startAt(2, { holding: IN_THE_WAY }));
   await first.order({ idleSeconds: 120 });
   await offer(first);
   const second = all.use(await first.next("installer"));
   await second.said(
     /version=1\.0\.1[\s\S]*relaunched after the night install \(window normal\)[\s\S]*\[app-update\] up to date/,
-    60_000,
   );
 
   await offer(second, { critical: true, installer: "installs nothing" });
   const third = all.use(await second.next("installer"));
-  await third.said(/night \S+ skipped: install_failed[\s\S]*downloaded 1\.0\.2 \(critical\)/, 60_000);
+  await third.said(/night \S+ skipped: install_failed[\s\S]*downloaded 1\.0\.2 \(critical\)/);
   await (await third.page("updateCard")).getByText("A new version of Corvane is available").waitFor();
   expect(installs(first)).toEqual(["1.0.1 --updated /S --force-run", "1.0.2 --updated /S --force-run"]);
 });
 
 test.concurrent("a page that refuses, an installer that doesn't start and one that is gone leave Tarnel at work", async () => {
-  await using program = await startAt(10);
+  await using program = await startAt(10, { holding: IN_THE_WAY });
+  await program.hold("next try to update");
   const page = await program.page("main");
   // Playwright would say "Leave" for the person unless somebody else listens.
   page.on("dialog", () => {});
@@ -76,15 +84,14 @@ test.concurrent("a page that refuses, an installer that doesn't start and one th
   });
   program.updates.program.publish({ installer: "can't be started" });
   expect(await updateNow(program)).toBe("checked: latest 1.0.1; downloading — will apply when staged");
-  await program.said(/install deferred \(person lane\): busy/, 60_000);
+  await program.said(/install deferred \(person lane\): busy/);
   expect([(await program.desk()).questions, stateFile(program, "relaunch.json")]).toEqual([[], null]);
 
   await page.evaluate(() => {
     window.onbeforeunload = null;
   });
   await updateNow(program);
-  await program.said(/installer spawn failed[\s\S]*install deferred \(person lane\): install_failed/, 60_000);
-  // At once, or the next attempt takes the page away again.
+  await program.said(/installer spawn failed[\s\S]*install deferred \(person lane\): install_failed/);
   for (const installer of globSync(join(program.userData, "app-update/**/*.exe"))) rmSync(installer);
   await page.getByText("This is Tarnel 1.0.0.").waitFor();
   // Back would lead to the empty page that stood in the window meanwhile.
@@ -92,7 +99,8 @@ test.concurrent("a page that refuses, an installer that doesn't start and one th
   const history = async () => (await line.send("Page.getNavigationHistory")).entries;
   await program.until("a history of one page", async () => (await history()).length === 1);
 
-  await program.said(/unstaged 1\.0\.1: installer_missing/, 60_000);
+  await program.release("next try to update");
+  await program.said(/unstaged 1\.0\.1: installer_missing/);
   await program.until("the card to go", async () => !(await hasCard(program)));
 });
 
@@ -117,11 +125,12 @@ test.concurrent("only what is whole, the maker's and still on the feed is offere
   for (const [before, [release, why]] of refused.entries()) {
     feed.publish({ version: "1.0.1", ...release });
     await updateNow(program);
-    await program.said(new RegExp(`download failed \\(${before + 1} in a row\\)${why}`), 60_000);
+    await program.said(new RegExp(`download failed \\(${before + 1} in a row\\)${why}`));
     expect(globSync(join(program.userData, "app-update/**/*.exe*"))).toEqual([]);
   }
+  await program.said(/\(5 in a row\).* next check in 2880min/);
   await program.order({ hurryMs: 4 * HOUR });
-  await program.said(/check skipped — backing off after 5 download failure\(s\), retrying in 2880min/);
+  await program.said(/check skipped — backing off after 5 download failure\(s\), retrying in 28\d\dmin/);
   expect(readFileSync(join(program.userData, "watchtower/journal-index.jsonl"), "utf8")).toContain("update_failure");
 
   await program.order({ clockAheadMs: 48 * HOUR });
@@ -138,22 +147,23 @@ test.concurrent("only what is whole, the maker's and still on the feed is offere
 
 test.concurrent("whenever Tarnel is killed on the way to an update, a whole version starts", async () => {
   await using all = new AsyncDisposableStack();
-  const first = all.use(await startAt(10));
+  const first = all.use(await startAt(10, { holding: [...IN_THE_WAY, "update notice"] }));
   first.updates.program.publish({ download: "stops in mid-body" });
   await updateNow(first);
-  await first.until("half an installer", async () => globSync(join(first.userData, "app-update/**/*.part"))[0], 60_000);
+  await first.until("half an installer", async () => globSync(join(first.userData, "app-update/**/*.part"))[0]);
   await first.kill();
 
   first.updates.program.publish({ version: "1.0.1" });
   const second = all.use(await first.next("person"));
   await updateNow(second);
-  await second.said(/version=1\.0\.0[\s\S]*installing 1\.0\.1/, 60_000);
+  await second.said(/version=1\.0\.0[\s\S]*installing 1\.0\.1/);
   await second.kill();
 
   const third = all.use(await second.next("person"));
   first.updates.requests.length = 0;
+  await third.release("update notice");
   await updateNow(third);
-  await third.until("the installer", async () => installs(third).length > 0, 60_000);
+  await third.until("the installer", async () => installs(third).length > 0);
   await third.kill();
   expect(first.updates.requests.filter((path) => path.endsWith(".exe"))).toEqual([]);
   await all.use(await third.next("installer")).said(/version=1\.0\.1/);

@@ -10,8 +10,6 @@ import { keepScreenPicture } from "../support/pictures.ts";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
-/** The engine takes two pictures of the screen at each chart. */
-const WALK_MS = MINUTE;
 
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 const loads = (program: Program) =>
@@ -44,8 +42,8 @@ async function minutesUntil(program: Program, line: string, hurryMs = MINUTE): P
 test("a published engine serves the next child, outlasts a restart, and retires for a newer shipped one", async () => {
   await using first = await startInstalled();
   const { program, page } = first;
-  wish(program.webApp.engineHome, { paceMs: 1, holdsAt: "" });
-  await readPatients(page);
+  wish(program.webApp.engineHome, { paceMs: 1, patientsFirst: 1, holdsAt: "" });
+  const walk = page.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"));
   await program.said(/engine 0\.3\.93 begins import-todays-charts[\s\S]*holding/);
 
   await press(page, "Publish an engine");
@@ -56,10 +54,11 @@ test("a published engine serves the next child, outlasts a restart, and retires 
     engine: "applied 0.3.94",
   });
   letGo(program.webApp.engineHome);
-  await program.said(/engine 0\.3\.93 ends import-todays-charts/, WALK_MS);
+  await program.said(/engine 0\.3\.93 ends import-todays-charts/);
+  await walk;
   await page.evaluate(() => window.corvaneTarnel.clearAllAdapterCaches());
   await readPatients(page);
-  await program.said(/engine 0\.3\.94 ends import-todays-charts/, WALK_MS);
+  await program.said(/engine 0\.3\.94 ends import-todays-charts/);
   await program.kill();
 
   await using second = await startInstalled({ home: program.home, env: { CORVANE_CUA_UPDATE_DISABLED: "1" } });
@@ -178,6 +177,7 @@ test("a page that throws, talks rubbish, hangs or goes elsewhere while it is ask
   }
 
   // The page stands still for as long as the request does. After ten minutes of that it is told to reload, in vain.
+  await program.release("page's answer");
   const held = Promise.withResolvers<Route>();
   await page.route("**/held", held.resolve, { times: 1 });
   await page.evaluate("void (onbeforeunload = (event) => event.preventDefault())");
@@ -212,7 +212,7 @@ test("a recording that begins while a reload waits for a slow server calls the r
   await program.order({ idleSeconds: 3600 });
   program.updates.engine.publish();
   checkNow(page).catch(() => {});
-  await program.said(/applied 0\.3\.94/, MINUTE);
+  await program.said(/applied 0\.3\.94/);
   await program.said(/reload waits: mic-claim/);
   expect(await page.evaluate(() => window.onbeforeunload !== null)).toBe(true);
 

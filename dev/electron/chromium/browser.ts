@@ -13,7 +13,7 @@ import type { Protocol } from "./protocol.ts";
 export const EMPTY_PAGE = "data:text/html,";
 /** Names the process that has the profile. */
 const HOLDER = "holder.pid";
-const START_LIMIT_MS = 30_000;
+const START_LIMIT_MS = 60_000;
 
 export interface Browser {
   line: Line;
@@ -113,7 +113,7 @@ export async function startBrowser(profile: string, switches: string[], onEnd: (
 
 /** A browser whose program was killed still writes its profile for a moment, and must have it for itself. */
 async function earlierOneGone(profile: string): Promise<void> {
-  for (let waited = 0; waited < 5000 && isHeld(profile); waited += 20) await pause(20);
+  for (let waited = 0; waited < START_LIMIT_MS / 2 && isHeld(profile); waited += 20) await pause(20);
 }
 
 function isHeld(profile: string): boolean {

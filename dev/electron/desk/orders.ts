@@ -14,7 +14,7 @@ import { opened } from "../workstation/shell.ts";
 import { putClockAhead, zoneAtHour } from "./clock.ts";
 import { moveTo, pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
 import { type AgentAct, actInPms } from "./otherPrograms.ts";
-import { hurry } from "./timers.ts";
+import { hurry, slow } from "./timers.ts";
 
 export interface WindowOnDesk extends WindowState {
   name: string;
@@ -58,6 +58,8 @@ export interface Orders {
   power?: "suspend" | "resume";
   /** What the program has planned for within this time happens now. Its clock stays as it is. */
   hurryMs?: number;
+  /** The timers of each of these source files take at least so many milliseconds. */
+  slowTimers?: Record<string, number>;
   /** The wall clock shows this hour from now on. */
   localHour?: number;
   /** The clock jumps ahead by this much. Timers stay as they are. */
@@ -111,6 +113,7 @@ export async function follow({
   if (world.power) powerMonitor.emit(world.power);
   if (world.localHour !== undefined) process.env.TZ = zoneAtHour(world.localHour);
   if (world.clockAheadMs) putClockAhead(world.clockAheadMs);
+  if (world.slowTimers) slow(world.slowTimers);
   if (world.hurryMs) hurry(world.hurryMs);
   if (world.microphone) plugMicrophone(world.microphone === "plugged in");
   if (world.notification) clickNotification(world.notification);

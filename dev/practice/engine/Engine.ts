@@ -13,6 +13,7 @@ export type CommandResult = { success: boolean } & Record<string, unknown>;
 
 const PAUSE_FILE_FRESH_MS = 5000;
 const ANSWER_DEADLINE_MS = 5000;
+const MOST_TRIES_TO_LOOK = 3;
 const LONGEST_QUESTION_MS = 120_000;
 
 /** What every command does on the way: it tells how it gets on, acts, looks, and rests while a person is at work. */
@@ -82,18 +83,22 @@ export class Engine {
   }
 
   /** Takes a picture of the screen once the program has said that its windows are out of it, and shows it the picture. */
-  async look(): Promise<void> {
+  async look(tries = 1): Promise<void> {
     const answers = process.env.CORVANE_CUA_PROTECT_FILE;
     if (!answers) return;
-    this.#looks += 1;
-    const nonce = `look-${process.pid}-${this.#looks}`;
+    if (tries === 1) this.#looks += 1;
+    const nonce = `look-${process.pid}-${this.#looks}-${tries}`;
     const announces = !this.wishes.old;
+    const askedAt = performance.now();
     if (announces) {
       this.tell("protect-request", { nonce, holdMs: 600, deadline_ms: ANSWER_DEADLINE_MS });
       for (let ms = 0; ms < ANSWER_DEADLINE_MS && !readOrEmpty(answers).includes(nonce); ms += 10) await sleep(10);
     }
     const picture = await photograph({});
     if (announces) this.tell("protect-release", { nonce });
+    // Past its deadline the program has promised nothing, so that is no picture to judge it by.
+    const isLate = announces && performance.now() - askedAt >= ANSWER_DEADLINE_MS;
+    if (isLate && this.wishes.keepsLooksIn && tries < MOST_TRIES_TO_LOOK) return this.look(tries + 1);
     if (picture) this.#keep(picture);
   }
 

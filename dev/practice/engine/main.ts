@@ -31,9 +31,10 @@ if (dashM !== "-m" || module !== "corvane_cua.cli" || !file) {
 
 process.env.CORVANE_CUA_HOME ||= join(homedir(), ".corvane-cua");
 
-// Where Windows doesn't see to it, the engine itself ends soon after the program that started it.
+// Where Windows doesn't see to it, the engine itself ends soon after the program that started it. That may have gone
+// before the engine comes to this line, and has then left it to the first process.
 const program = process.ppid;
-setInterval(() => process.ppid === program || process.exit(3), 500).unref();
+setInterval(() => (process.ppid === program && program !== 1) || process.exit(3), 500).unref();
 
 const { call, default: run } = (await import(file.href)) as Command;
 const given = readFlags(call, rest);

@@ -8,7 +8,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { SignatureReport } from "../../../src/main/platform/contract.ts";
 import { signatureLine } from "../desktop/signatures.ts";
 
-const LONGEST_INSTALL_MS = 30_000;
+const LONGEST_INSTALL_MS = 120_000;
 
 /** Without a build to install, it starts the old one again, as an installer does that has failed. */
 export function installerScript(folder: string, build: string | null, signature: SignatureReport): string {
@@ -17,7 +17,7 @@ export function installerScript(folder: string, build: string | null, signature:
 ${signatureLine(signature)}
 cd "${folder}" || exit 1
 echo "${signature.productVersion} $*" >> installer.log
-for _ in $(seq 200); do kill -0 "$PPID" || break; sleep 0.1; done
+for _ in $(seq 600); do kill -0 "$PPID" || break; sleep 0.1; done
 ${build ? swap : ""}
 rm -rf new old
 env -0 > start.part && mv start.part start

@@ -24,6 +24,6 @@ export async function actInPms(agent: AgentAct): Promise<void> {
 
 async function ask(path: string, request: RequestInit = {}): Promise<Response | null> {
   if (!desk) return null;
-  const answer = await fetch(desk + path, { ...request, signal: AbortSignal.timeout(15_000) }).catch(() => null);
+  const answer = await fetch(desk + path, { ...request, signal: AbortSignal.timeout(60_000) }).catch(() => null);
   return answer?.ok ? answer : null;
 }

@@ -13,6 +13,8 @@ export const SENTENCES = ["First I open the recall list.", "Then I pick the pati
 /** Half a second of silence is smaller, and half a second of a voice far larger. */
 const SOUND_BYTES = 1500;
 const SLICES_A_SENTENCE = 4;
+/** In a recording of this size it hears them all. */
+export const ALL_SENTENCES_BYTES = SENTENCES.length * SLICES_A_SENTENCE * SOUND_BYTES;
 
 /** The speech service, and the web app's route that grants a way into it. */
 export class SpeechService implements ServerArea {
