@@ -9,7 +9,7 @@ const SHORTEST_TO_HURRY_MS = 60_000;
 const SHORTEST_TO_SLOW_MS = 1000;
 const LOOK_AGAIN_MS = 100;
 /** Its timers are those of whoever called it. */
-const TIMING = "src/main/base/time/timing.ts";
+const TIMING = /\/timing\.ts$/;
 
 interface Planned {
   ms: number;
@@ -85,7 +85,7 @@ function noting<Set extends typeof setInterval>(set: Set, repeats: boolean): Set
 function isSlowed({ setAt, callers }: Planned): boolean {
   const age = performance.now() - setAt;
   if (!Object.values(leastMs).some((ms) => age < ms)) return false;
-  return age < (leastMs[callers?.().find((file) => file !== TIMING) ?? ""] ?? 0);
+  return age < (leastMs[callers?.().find((file) => !TIMING.test(file)) ?? ""] ?? 0);
 }
 
 function forgetting(clear: typeof clearTimeout): typeof clearTimeout {

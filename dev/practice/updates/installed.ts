@@ -72,7 +72,7 @@ async function packProgram(folder: string, version: string, builtWith: Partial<B
   const contents = `export const TARNEL_VERSION = ${JSON.stringify(version)};`;
   const asVersion: Plugin = {
     name: "version",
-    setup: (bundler) => bundler.onLoad({ filter: /src\/main\/base\/version\.ts$/ }, () => ({ contents })),
+    setup: (bundler) => bundler.onLoad({ filter: /src\/main\/base\/texts\/version\.ts$/ }, () => ({ contents })),
   };
   await build({ ...mainBuild(builtWith), outdir: join(folder, "build"), sourcemap: false, plugins: [asVersion] });
   for (const part of ["package.json", "build/pageApi", "build/pages"]) {
