@@ -38,14 +38,18 @@ export function syncTeachConsentWithSettings(): void {
 function syncTeachConsentFile(settings: Settings): { record: TeachConsentRecord; changed: boolean } {
   const file = join(resolveCuaDataHome(), TEACH_CONSENT_BASENAME);
   const previous = readTeachConsentRecord(file);
+  const record = buildTeachConsentRecord(settings, previous);
+  const changed = record !== previous;
+  if (changed) writeWhole(file, JSON.stringify(record, null, 2));
+  return { record, changed };
+}
+
+/** The previous record itself, while that still says the same. */
+function buildTeachConsentRecord(settings: Settings, previous: TeachConsentRecord | null): TeachConsentRecord {
   const enabled = teachEnabled(settings);
-  if (previous?.enabled === enabled && previous.granted_by === TOS_CONSENT_VERSION) {
-    return { record: previous, changed: false };
-  }
+  if (previous?.enabled === enabled && previous.granted_by === TOS_CONSENT_VERSION) return previous;
   const granted = { granted_by: TOS_CONSENT_VERSION, granted_at: new Date().toISOString() };
-  const record: TeachConsentRecord = { version: TEACH_CONSENT_VERSION, enabled, ...granted };
-  writeWhole(file, JSON.stringify(record, null, 2));
-  return { record, changed: true };
+  return { version: TEACH_CONSENT_VERSION, enabled, ...granted };
 }
 
 function readTeachConsentRecord(file: string): TeachConsentRecord | null {

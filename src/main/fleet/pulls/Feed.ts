@@ -83,12 +83,15 @@ export class Feed {
 
   async #refusal(response: Response): Promise<FeedFailure> {
     if (response.status === 401) return "auth-churn";
-    if (response.status === 404 && this.#traits.mayBeMissing) {
-      const body = await this.#bodyOf(response).catch(() => null);
-      if (body?.reason === "collection_missing") return "collection-missing";
-    }
+    if (this.#traits.mayBeMissing && (await this.#isCollectionMissing(response))) return "collection-missing";
     this.say(`feed → ${response.status}`);
     return "http-error";
+  }
+
+  async #isCollectionMissing(response: Response): Promise<boolean> {
+    if (response.status !== 404) return false;
+    const body = await this.#bodyOf(response).catch(() => null);
+    return body?.reason === "collection_missing";
   }
 
   async #bodyOf(response: Response): Promise<Body> {

@@ -29,6 +29,11 @@ export function probeMicConsent({
   return { busyElsewhere: apps.length > 0, accessDenied: denies(MIC_CONSENT_KEY) || denies(DESKTOP_PROGRAMS), apps };
 }
 
+/** The name of a desktop program's key. */
+export function exePathToConsentKey(path: string): string {
+  return path.replace(/[\\/]/g, "#");
+}
+
 function listedPrograms(): { key: RegistryPath; name: string }[] {
   const under = (parent: RegistryPath, name: string): RegistryPath => `${parent}\\${name}`;
   return desktop()

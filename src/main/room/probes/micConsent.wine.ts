@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
 import { test } from "node:test";
-import { MIC_CONSENT_KEY, probeMicConsent } from "./micConsent.ts";
+import { exePathToConsentKey, MIC_CONSENT_KEY, probeMicConsent } from "./micConsent.ts";
 
 const reg = (...words: string[]) => spawnSync("reg.exe", [...words, "/f"], { stdio: "ignore" });
 
@@ -19,7 +19,7 @@ test("the consent store is read from the real registry", (t) => {
   note(phone, "LastUsedTimeStart", 2);
   note(phone, "LastUsedTimeStop", null);
   note("NonPackaged\\C:#Old#Crashed.exe", "LastUsedTimeStart", 13 * 60);
-  note(`NonPackaged\\${process.execPath.replaceAll("\\", "#")}`, "LastUsedTimeStart", 1);
+  note(`NonPackaged\\${exePathToConsentKey(process.execPath)}`, "LastUsedTimeStart", 1);
   assert.deepEqual(probeMicConsent(), { busyElsewhere: true, accessDenied: false, apps: ["Téléphone.exe"] });
 
   note(phone, "LastUsedTimeStop", 1);

@@ -27,21 +27,26 @@ export function scheduleContext(
   rows: ScheduleRow[] | null,
   nowMs: number,
 ): { scheduledAppointmentNow: boolean | null } {
-  const dated = (rows ?? []).map(spanOf).filter(({ start }) => !Number.isNaN(start));
-  const today = dated.filter(({ start }) => localDay(start) === localDay(nowMs));
-  const ofAnotherDay = dated.length > 0 && today.length === 0;
+  const days = (rows ?? [])
+    .map(({ startsAt }) => Date.parse(startsAt))
+    .filter(Number.isFinite)
+    .map((ms) => localDay(ms));
+  const ofAnotherDay = days.length > 0 && !days.includes(localDay(nowMs));
   if (!rows || ofAnotherDay) return { scheduledAppointmentNow: null };
   return {
-    scheduledAppointmentNow: today.some(
-      ({ start, end, isVisit }) =>
-        isVisit && start <= nowMs + SCHEDULED_LOOKAHEAD_MS && end >= nowMs - SCHEDULED_LOOKBEHIND_MS,
+    scheduledAppointmentNow: todaysSpans(rows, nowMs).some(
+      ({ start, end }) => start <= nowMs + SCHEDULED_LOOKAHEAD_MS && end >= nowMs - SCHEDULED_LOOKBEHIND_MS,
     ),
   };
 }
 
-function spanOf({ startsAt, endsAt = "", status = "" }: ScheduleRow) {
-  const start = Date.parse(startsAt);
-  const end = Date.parse(endsAt);
-  const isVisit = !NOT_A_VISIT.includes(status.toLowerCase());
-  return { start, end: end >= start ? end : start + DEFAULT_APPOINTMENT_MS, isVisit };
+/** When today's visits begin and end. */
+function todaysSpans(rows: ScheduleRow[], nowMs: number): { start: number; end: number }[] {
+  return rows.flatMap(({ startsAt, endsAt = "", status = "" }) => {
+    const start = Date.parse(startsAt);
+    const end = Date.parse(endsAt);
+    const isToday = Number.isFinite(start) && localDay(start) === localDay(nowMs);
+    if (!isToday || NOT_A_VISIT.includes(status.toLowerCase())) return [];
+    return { start, end: end >= start ? end : start + DEFAULT_APPOINTMENT_MS };
+  });
 }

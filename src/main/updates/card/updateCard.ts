@@ -48,11 +48,13 @@ export function setUpdateCardChoiceHandler(handler: (choice: UpdateCardChoice) =
   onChoice = handler;
 }
 
-/** A visit's card and a failure may stay for long, and the update card stays beside them. */
 function modeToShow(): UpdateCardMode | null {
-  const kind = overlayOwnerKind();
-  const stepsAside = kind !== null && kind !== "recording" && kind !== "error";
-  return stepsAside || !getMainAppWindow() ? null : wanted;
+  return updateCardStepsAside(overlayOwnerKind()) || !getMainAppWindow() ? null : wanted;
+}
+
+/** A visit's card and a failure may stay for long, and the update card stays beside them. */
+function updateCardStepsAside(overlayKind: string | null): boolean {
+  return overlayKind !== null && overlayKind !== "recording" && overlayKind !== "error";
 }
 
 async function present(): Promise<void> {

@@ -5,7 +5,7 @@ import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncid
 import { sha512OfFile } from "../installer/sha512.ts";
 import type { FeedOffer } from "./feedClient.ts";
 import type { InstallLanes } from "./InstallLanes.ts";
-import { downloadBackoffMs, isCriticalUpdate, pollHoursToMs } from "./policy.ts";
+import { downloadBackoffMultiplier, isCriticalUpdate, pollHoursToMs } from "./policy.ts";
 import { normalizeReleaseNotes, writeWhatsNew } from "./whatsNew.ts";
 
 /** For how long a person's "update now" waits for the download. */
@@ -140,7 +140,7 @@ export class FeedWatch {
   #backOff(error: unknown): void {
     reportFailure(error);
     this.#downloadFailures += 1;
-    const waitMs = downloadBackoffMs(this.#downloadFailures, pollIntervalMs());
+    const waitMs = pollIntervalMs() * downloadBackoffMultiplier(this.#downloadFailures);
     this.#nextCheckAllowedAt = Date.now() + waitMs;
     const why = messageOf(error).slice(0, 200);
     say(

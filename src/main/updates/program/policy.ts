@@ -26,8 +26,8 @@ export function pollHoursToMs(raw: unknown): number {
   return Math.round(clampPollHours(raw) * 3_600_000);
 }
 
-export function downloadBackoffMs(failuresInARow: number, pollMs: number): number {
-  return pollMs * Math.min(DOWNLOAD_BACKOFF_MAX_MULTIPLIER, 2 ** failuresInARow);
+export function downloadBackoffMultiplier(failuresInARow: number): number {
+  return Math.min(DOWNLOAD_BACKOFF_MAX_MULTIPLIER, 2 ** failuresInARow);
 }
 
 /** Not even a critical update cuts into any of these. */

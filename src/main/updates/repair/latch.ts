@@ -3,7 +3,7 @@
  * judges it by its first clear probe.
  */
 import { isJsonObject, numberOr, textOr } from "../../../shared/json.ts";
-import type { ProbeVerdict } from "../runtime/probeVerdict.ts";
+import { type ProbeVerdict, probeVerdictKind } from "../runtime/probeVerdict.ts";
 import type { DeclineReason } from "./outcome.ts";
 
 const REPAIR_WINDOW_MS = 24 * 3_600_000;
@@ -100,8 +100,9 @@ export function reconcileLatchAfterProbe(
 ): { latch: RepairLatch; incident?: "runtime_repair_succeeded" | "runtime_repair_failed" } | null {
   if (!latch?.awaitingVerdict) return null;
   if (latch.version !== version) return { latch: judged(latch) };
-  if (verdict === "fail") return { latch: { ...judged(latch), gaveUp: true }, incident: "runtime_repair_failed" };
-  if (verdict !== "ok") return null;
+  const kind = probeVerdictKind(verdict);
+  if (kind === "damaged") return { latch: { ...judged(latch), gaveUp: true }, incident: "runtime_repair_failed" };
+  if (kind === "unknown") return null;
   const healthy = { ...judged(latch), attempts: 0, successes: latch.successes + 1, gaveUp: false };
   return { latch: healthy, incident: "runtime_repair_succeeded" };
 }

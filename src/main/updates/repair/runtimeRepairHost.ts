@@ -19,7 +19,7 @@ import { quitToInstall } from "../installer/quitToInstall.ts";
 import { deskIsIdle } from "../installer/safeMoment.ts";
 import { sha512OfFile } from "../installer/sha512.ts";
 import { checkNowAndMaybeInstall } from "../program/appUpdates.ts";
-import type { ProbeVerdict } from "../runtime/probeVerdict.ts";
+import { type ProbeVerdict, probeVerdictKind } from "../runtime/probeVerdict.ts";
 import { isCommandId, reconcileLatchAfterProbe, withCommandId } from "./latch.ts";
 import { fileLatchStore } from "./latchStore.ts";
 import { declinedAtOnce, logRepair, type RepairRequest, type RepairStartResult, repairIncident } from "./outcome.ts";
@@ -73,7 +73,7 @@ export function settleRepairAfterLaunchProbe(verdict: ProbeVerdict): void {
   const settled = reconcileLatchAfterProbe(before, TARNEL_VERSION, verdict);
   if (settled && !latch.write(settled.latch)) logRepair("could not update the repair latch");
   if (!settled?.incident) {
-    const isClear = verdict === "ok" || verdict === "fail";
+    const isClear = probeVerdictKind(verdict) !== "unknown";
     if (!isClear) logRepair(`probe ${verdict} — a pending repair stays unjudged until a clear probe`);
     return;
   }

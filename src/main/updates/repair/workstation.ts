@@ -23,7 +23,7 @@ export function repairBusyReason({ ownNoticeUp }: { ownNoticeUp: boolean }): str
     if (now.rendererRecording) return "recording";
     if (appUpdateInstallInFlight()) return "app_update_installing";
     if (now.automationOverlayActive && !ownNoticeUp) return "automation_card";
-    return BrowserWindow.getFocusedWindow() && !deskIsIdle() ? "tarnel_in_use" : null;
+    return tarnelWindowInUse() ? "tarnel_in_use" : null;
   } catch {
     return "probe_error";
   }
@@ -53,6 +53,10 @@ export async function endEngineChildren(): Promise<boolean> {
   const left = countRuntimeProcesses(process.resourcesPath);
   if (left !== 0) logRepair(`cleanup: runtime not quiet (sweep=${swept === true}, left=${left ?? "unknown"})`);
   return left === 0;
+}
+
+function tarnelWindowInUse(): boolean {
+  return Boolean(BrowserWindow.getFocusedWindow()) && !deskIsIdle();
 }
 
 async function step(name: string, work: () => unknown): Promise<unknown> {

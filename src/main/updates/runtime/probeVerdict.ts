@@ -28,6 +28,12 @@ export function classifyProbeOutcome(seen: ProbeOutcome): ProbeVerdict {
   return PROBE_DAMAGE_EVIDENCE_RE.test(stderr) ? "fail" : "unclear";
 }
 
+/** Only a clear probe says anything of the runtime. */
+export function probeVerdictKind(verdict: ProbeVerdict): "healthy" | "damaged" | "unknown" {
+  if (verdict === "ok") return "healthy";
+  return verdict === "fail" ? "damaged" : "unknown";
+}
+
 /** It takes two probes that agree to call the runtime damaged. */
 export function judgePair(first: ProbeVerdict, second: ProbeVerdict): ProbeVerdict {
   return second === "fail" && first !== "fail" ? "unclear" : second;

@@ -1,7 +1,7 @@
 import { readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 
-const MAX_AGE_MS = 14 * 24 * 60 * 60 * 1000;
+const CRASH_DUMP_MAX_AGE_MS = 14 * 24 * 60 * 60 * 1000;
 
 /** Whether the program left a crash dump since then. */
 export function crashDumpSince(folder: string, sinceMs: number | null): boolean {
@@ -9,7 +9,7 @@ export function crashDumpSince(folder: string, sinceMs: number | null): boolean 
 }
 
 /** Deletes old crash dumps; answers how many. */
-export function pruneCrashDumps(folder: string, maxAgeMs = MAX_AGE_MS, nowMs = Date.now()): number {
+export function pruneCrashDumps(folder: string, maxAgeMs = CRASH_DUMP_MAX_AGE_MS, nowMs = Date.now()): number {
   const old = crashDumps(folder).filter((dump) => nowMs - dump.writtenAtMs > maxAgeMs);
   return old.filter((dump) => attempt(() => rmSync(dump.path)) !== null).length;
 }

@@ -10,7 +10,7 @@ import { installWatchtowerCrashHandlers } from "./crashHooks.ts";
 import { waitForRelay } from "./relay.ts";
 import { beginSessionMarker, type PreviousSession } from "./sessionMarker.ts";
 
-const TOUCH_MS = 60_000;
+const SESSION_ALIVE_EVERY_MS = 60_000;
 const RELAY_WAIT_MS = 3 * 60_000;
 
 /**
@@ -26,7 +26,7 @@ export function watchSession(): () => void {
   const { previous } = marker;
   log("session", `start pid=${process.pid} version=${TARNEL_VERSION} ${describe(previous)}`);
 
-  const stopTouching = every(TOUCH_MS, () => marker.touch());
+  const stopTouching = every(SESSION_ALIVE_EVERY_MS, () => marker.touch());
 
   const dumped = previous !== null && crashDumpSince(crashDumps, previous.startedAtMs);
   const pruned = pruneCrashDumps(crashDumps);
@@ -61,9 +61,13 @@ async function reportUncleanExit(previous: PreviousSession, dumped: boolean): Pr
     source: "tarnel",
     errorCode: "tarnel_unclean_exit",
     lane: "crash",
-    escalationReason: `prev_${plainVersion(previous).slice(0, 20)}_${dumped ? "dump" : "nodump"}`,
+    escalationReason: uncleanExitReason(previous, dumped),
     durationMs: previous.uptimeMs ?? undefined,
   });
+}
+
+function uncleanExitReason(previous: PreviousSession, dumped: boolean): string {
+  return `prev_${plainVersion(previous).slice(0, 20)}_${dumped ? "dump" : "nodump"}`;
 }
 
 function plainVersion({ version }: PreviousSession): string {

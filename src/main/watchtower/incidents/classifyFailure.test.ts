@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { classifyCuaFailure, exceptionClassFromStderr, type FailedRun } from "./classifyFailure.ts";
+import {
+  classifyCuaFailure,
+  classifyResidualCuaFailure,
+  exceptionClassFromStderr,
+  type FailedRun,
+} from "./classifyFailure.ts";
 import { extractTraceFramesFromStack } from "./traceFrames.ts";
 
 const failed = (run: Partial<FailedRun>) =>
@@ -25,6 +30,15 @@ test.each<[string, Partial<FailedRun>]>([
   ["unknown", { stderr: `[pms-window:closed]${" ".repeat(64 * 1024)}` }],
 ])("%s: %j", (code, run) => {
   expect(failed(run).errorCode).toBe(code);
+});
+
+test.each<[string | undefined, Partial<FailedRun>]>([
+  ["http_5xx_upstream", { timedOut: true, stderr: "focus lost\nError code: 529" }],
+  ["timeout", { timedOut: true, signal: "SIGKILL" }],
+  ["killed", { exitCode: null, signal: "SIGKILL" }],
+  [undefined, { stderr: "focus lost" }],
+])("without the engine's own words, %s: %j", (code, run) => {
+  expect(classifyResidualCuaFailure({ exitCode: 1, signal: null, timedOut: false, stderr: "", ...run })).toBe(code);
 });
 
 test("a traceback gives its frames and the class it ended with", () => {

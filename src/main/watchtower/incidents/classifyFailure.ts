@@ -36,6 +36,15 @@ export function classifyCuaFailure(run: FailedRun): CuaFailureClassification {
   };
 }
 
+/** What is left to say of a run whose engine has not named what stopped it. */
+export function classifyResidualCuaFailure(run: FailedRun): WatchtowerErrorCode | undefined {
+  const evidence = classifyStderrEvidence(tail(run.stderr));
+  if (evidence) return evidence;
+  if (run.timedOut) return "timeout";
+  if (run.signal) return "killed";
+  return run.exitCode === null ? "spawn_error" : undefined;
+}
+
 /** The error that the engine's last traceback ended with. */
 export function exceptionClassFromStderr(stderr: string): string | undefined {
   const line = tail(stderr)
@@ -49,10 +58,8 @@ export function exceptionClassFromStderr(stderr: string): string | undefined {
 
 function errorCodeOf(run: FailedRun, stderr: string): WatchtowerErrorCode {
   if (run.timedOut) return wasAgentDrivingUi(run) ? "agent_stuck" : "budget_abort";
-  const code = firstMatch(STDERR_MARKERS, stderr) ?? stderrEvidence(stderr);
-  if (code) return code;
-  if (run.signal) return "cua_dead";
-  return run.exitCode === null ? "spawn_error" : "unknown";
+  const code = firstMatch(STDERR_MARKERS, stderr) ?? classifyResidualCuaFailure(run) ?? "unknown";
+  return code === "killed" ? "cua_dead" : code;
 }
 
 /** Whether the time ran out on an agent that was still getting somewhere. */
@@ -104,7 +111,7 @@ const IMPORT_ERROR_RE = /\b(?:ModuleNotFoundError|ImportError)\b/g;
 const SPAWN_ERROR_RE = /\bspawn\b[^\n]{0,200}\b(?:ENOENT|EACCES|EPERM|UNKNOWN)\b/g;
 
 /** What the last trace of a technical failure says. A later success, such as a status 200, leaves none. */
-function stderrEvidence(stderr: string): WatchtowerErrorCode | undefined {
+function classifyStderrEvidence(stderr: string): WatchtowerErrorCode | undefined {
   let last: { at: number; code: WatchtowerErrorCode | undefined } = { at: -1, code: undefined };
   const scan = (pattern: RegExp, codeOf: (match: RegExpExecArray) => WatchtowerErrorCode | undefined) => {
     for (const match of stderr.matchAll(pattern)) {

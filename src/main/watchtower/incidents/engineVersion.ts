@@ -3,7 +3,7 @@ import { port } from "../../base/port.ts";
 /** The version of the engine in use. */
 export const runningEngineVersion = port<[], Promise<string | null>>(async () => null);
 
-const TTL_MS = 60_000;
+const CUA_VERSION_TTL_MS = 60_000;
 
 let version: string | undefined;
 let askedAt = Number.NEGATIVE_INFINITY;
@@ -11,7 +11,7 @@ let asking = false;
 
 /** The engine's version as last heard. An incident never waits for it: the first one after start goes without. */
 export function cachedEngineVersion(): string | undefined {
-  if (!asking && performance.now() - askedAt >= TTL_MS) void refresh();
+  if (!asking && performance.now() - askedAt >= CUA_VERSION_TTL_MS) void refresh();
   return version;
 }
 

@@ -28,8 +28,17 @@ export function reportWatchtowerIncident(
     },
     options,
   );
-  if (watchtowerTelemetryEnabled(getSettings()) && !toldLately(incident)) tellWebApp(incident);
+  broadcastWatchtowerIncident(incident);
   return incident;
+}
+
+export function broadcastWatchtowerIncident(incident: WatchtowerIncident): void {
+  if (!watchtowerTelemetryEnabled(getSettings()) || toldLately(incident)) return;
+  try {
+    broadcast(IPC.EVENT_WATCHTOWER_INCIDENT, incident);
+  } catch {
+    // The journal has it.
+  }
 }
 
 const REPEAT_MS = 60_000;
@@ -44,12 +53,4 @@ function toldLately(incident: WatchtowerIncident): boolean {
   if (lastTold.has(key)) return true;
   lastTold.set(key, now);
   return false;
-}
-
-function tellWebApp(incident: WatchtowerIncident): void {
-  try {
-    broadcast(IPC.EVENT_WATCHTOWER_INCIDENT, incident);
-  } catch {
-    // The journal has it.
-  }
 }

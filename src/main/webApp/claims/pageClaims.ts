@@ -17,12 +17,15 @@ export function trackRecordingSender(page: WebContents): number {
   const { id } = page;
   if (!watched.has(page)) {
     watched.add(page);
-    whenDocumentGoes(page, () => {
-      dropRecordingClaim(id);
-      dropBusyClaim(id);
-    });
+    whenDocumentGoes(page, () => releaseRendererRecording(id));
   }
   return id;
+}
+
+/** Both claims of a page end at once. */
+function releaseRendererRecording(page: number): void {
+  dropRecordingClaim(page);
+  dropBusyClaim(page);
 }
 
 /** Lets the main window's page run at full speed in the background while it records. */

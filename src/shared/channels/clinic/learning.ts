@@ -9,7 +9,10 @@ const demoTask = z.discriminatedUnion("kind", [
     taskId: id(120).regex(/^[a-z0-9][a-z0-9._-]*$/i),
     displayName: id(160),
   }),
-  z.object({ kind: z.literal("custom"), displayName: id(160).regex(/^\s*(?!-|\s)/) }),
+  z.object({
+    kind: z.literal("custom"),
+    displayName: id(160).regex(/^\s*(?!-|\s)/, 'displayName must not begin with "-"'),
+  }),
 ]);
 
 export const demoStart = z.object({
