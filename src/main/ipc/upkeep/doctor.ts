@@ -6,7 +6,7 @@ import { approveTool, setApprovalSink } from "../../assistants/doctor/tools/appr
 import {
   dispatchDoctorAction,
   getCurrentDoctorState,
-  openIntegrationDoctor,
+  startIntegrationDoctor,
 } from "../../assistants/doctor/wizard/activeWizard.ts";
 import { listSessions, loadSession } from "../../assistants/doctor/wizard/sessions.ts";
 import { log } from "../../base/log.ts";
@@ -21,11 +21,11 @@ export function handleDoctorRequests(): void {
   setApprovalSink({ publish: (request) => tellEveryWindow(IPC.DOCTOR_ADVISOR_APPROVAL_REQUEST, request) });
   handle({
     DOCTOR_START: async () => {
-      const wizard = await openIntegrationDoctor({
+      await startIntegrationDoctor({
         onState: (state) => tellEveryWindow(IPC.DOCTOR_STATE, state),
         onEscalation: (context) => advisor.primeWithContext(context),
       });
-      return did(void wizard.dispatch({ kind: "start" }));
+      return { ok: true } as const;
     },
     DOCTOR_ACTION: async (action) => did(await dispatchDoctorAction(action)),
     DOCTOR_GET_STATE: getCurrentDoctorState,

@@ -4,6 +4,7 @@ import { PATIENCE_MS } from "../../../../../test/patience.ts";
 import { freshHome } from "../../../../../test/support/freshHome.ts";
 import type { DoctorAction, DoctorState } from "../../../../shared/channels/clinic/assistants.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
+import { dispatchDoctorAction, startIntegrationDoctor } from "./activeWizard.ts";
 import { nextStepsForConnectionFailure, nothingDetected } from "./escalations.ts";
 import { type FailureContext, IntegrationOrchestrator } from "./IntegrationOrchestrator.ts";
 import { listSessions, loadSession } from "./sessions.ts";
@@ -47,6 +48,15 @@ it("goes through every step, past a probe and a listener that throw, and keeps t
     { displayName: "eaglesoft", detected: false, evidence: "probe error: no access" },
   ]);
   expect(await loadSession(wizard.getSessionId())).toMatchObject({ transitions: JSON.parse(JSON.stringify(states)) });
+});
+
+it("a second start and a cancel each end the wizard before them, also while that is still being opened", async () => {
+  const heard: string[] = [];
+  const start = (name: string) =>
+    startIntegrationDoctor({ onState: ({ kind }) => heard.push(`${name} ${kind}`), onEscalation() {} });
+  vi.spyOn(dentrix, "detect").mockReturnValue(new Promise(() => {}));
+  await Promise.all([start("first"), start("second"), dispatchDoctorAction({ kind: "cancel" })]);
+  expect(heard).toEqual(["first detecting", "first idle", "second detecting", "second idle"]);
 });
 
 it("takes only a candidate, and only while it asks for one", async () => {
