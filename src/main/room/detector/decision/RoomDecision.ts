@@ -28,6 +28,10 @@ export class RoomDecision {
     return this.#state;
   }
 
+  get promptTier(): Tier {
+    return this.#tier;
+  }
+
   /** What forbids listening now. */
   blocker(nowMs: number, context: RoomContext): Blocker | null {
     const sinceEndMs = context.msSinceLastEnd ?? -1;
@@ -44,7 +48,7 @@ export class RoomDecision {
     const eventOf = (happening: Happening, met: Bar = bar): RoomEvent => {
       const heldMs = this.#strictClock.heldMs(nowMs);
       const diagnostics = { ...met, state: this.#state, evidence, looseScore: loose?.score ?? 0, heldMs };
-      return { ...happening, tier: this.#tier, diagnostics };
+      return { ...happening, tier: this.promptTier, diagnostics };
     };
 
     if (this.#state === "prompting") {
