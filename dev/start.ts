@@ -9,8 +9,9 @@ import { createRequire } from "node:module";
 import { tmpdir, userInfo } from "node:os";
 import { dirname, join } from "node:path";
 import { buildProgram, WITH_PRACTICE } from "./build.ts";
+import { checkOutInPractice } from "./practice/checkout.ts";
 import { startPracticeDatabase } from "./practice/database/practice.ts";
-import { learnCatalogue, makeEngineHome } from "./practice/engine/home.ts";
+import { learnCatalogue } from "./practice/engine/home.ts";
 import { livingIn, pointedAt } from "./practice/environment.ts";
 import { microphoneFile } from "./practice/sound/microphone.ts";
 import { installInPractice } from "./practice/updates/installed.ts";
@@ -38,7 +39,8 @@ const webApp = await startWebApp(USUAL_PORT).catch(() => startWebApp());
 console.log(`The practice's web app runs at ${webApp.origin}`);
 webApp.database = database?.login ?? null;
 const installed = asInstalled ? await installInPractice(home, webApp) : null;
-if (!installed) webApp.engineHome = makeEngineHome(join(home, "engine"));
+const laidOut = installed ?? checkOutInPractice(home);
+if ("engineHome" in laidOut) webApp.engineHome = laidOut.engineHome;
 learnCatalogue(webApp.engineHome);
 webApp.home = home;
 // Every start begins in a silent room.
@@ -53,7 +55,7 @@ let env: NodeJS.ProcessEnv | undefined = {
   ELECTRON_RUN_AS_NODE: undefined,
   ...livingIn(home, temporary),
   ...pointedAt(webApp),
-  ...installed?.env,
+  ...laidOut.env,
 };
 let exitCode = 1;
 while (env) {
@@ -65,7 +67,7 @@ process.exit(exitCode);
 
 async function run(env: NodeJS.ProcessEnv): Promise<number> {
   // On a Mac, Chromium would look for the person's keychain in the practice's home.
-  const words = [...WITH_PRACTICE, installed?.appFolder ?? ".", "--use-mock-keychain"];
+  const words = [...WITH_PRACTICE, laidOut.appFolder, "--use-mock-keychain"];
   const child = spawn(shell, words, { cwd: root, env, stdio: ["ignore", "inherit", "pipe"] });
   program = child;
   showOwnLines(child.stderr, join(home, "output.log"));

@@ -3,12 +3,14 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { WITH_PRACTICE } from "../../dev/build.ts";
+import { checkOutInPractice } from "../../dev/practice/checkout.ts";
 import { startProgram } from "../program.ts";
 
 test("the web app finds the program", async () => {
   await using program = await startProgram();
   const page = await program.page("main");
   await page.getByText("Inside Tarnel").waitFor();
+  expect(program.output).toMatch(/^\[session\] start/);
   expect(await program.quit()).toBe(0);
   expect(program.leftRunning()).toEqual([]);
 });
@@ -42,4 +44,13 @@ test("the practice leaves the run files and the engine of an installed Tarnel al
   const page = await program.page("main");
   await page.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"));
   expect(readdirSync(theirs, { recursive: true })).toEqual(["corvane-od-charts", "corvane-od-charts/token"]);
+});
+
+test("as `npm start` lays it out, Tarnel finds the engine by itself and warns of nothing", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tarnel-"));
+  const { appFolder, env } = checkOutInPractice(home);
+  await using program = await startProgram({ home, folder: appFolder, env });
+  const page = await program.page("main");
+  expect(await page.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"))).not.toEqual([]);
+  expect(program.output).not.toContain("[fleet-skills]");
 });

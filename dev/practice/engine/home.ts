@@ -18,12 +18,17 @@ const FIRST_SKILLS = {
 
 /** The engine home that the practice's engine reads its wishes from, and where it is found in place of the real one. */
 export function makeEngineHome(home: string): string {
-  makeInterpreter(join(home, ".venv", "Scripts"));
-  setEngineVersion(home, FIRST_ENGINE_VERSION);
+  makeEngineCheckout(home);
   for (const [task, skill] of Object.entries(FIRST_SKILLS)) {
     if (!existsSync(skillFolder(home, "opendental", task))) putSkill(home, "opendental", task, skill);
   }
   return home;
+}
+
+/** The engine itself, without anything that it has learned. */
+export function makeEngineCheckout(folder: string): void {
+  makeInterpreter(join(folder, ".venv", "Scripts"));
+  setEngineVersion(folder, FIRST_ENGINE_VERSION);
 }
 
 /** The "python.exe" that runs the practice's engine. */

@@ -21,8 +21,7 @@ const PMS_ID_TO_ADAPTER = new Map([
 export class AdapterRegistry {
   readonly #adapters = new Map<string, PMSAdapter>();
 
-  register(adapter: PMSAdapter): void {
-    const adapterId = adapter.descriptor.id;
+  register(adapter: PMSAdapter, adapterId = adapter.descriptor.id): void {
     this.#adapters.set(adapterId, adapter);
     adapter.setPatientsImportedNotifier?.((announcement) =>
       broadcast(IPC.EVENT_PATIENTS_IMPORTED, { adapterId, ...announcement }),
@@ -70,5 +69,6 @@ adapterRegistry.register(new EaglesoftCUAAdapter());
 adapterRegistry.register(new MedesyncCUAAdapter());
 const registered = new Set(adapterRegistry.listDescriptors().map(({ id }) => id));
 for (const row of resolveUniversalAdapterIds(process.env.CORVANE_UNIVERSAL_PMS_IDS, registered)) {
-  adapterRegistry.register(new UniversalCUAAdapter(row));
+  // Its descriptor would read the skill library, while the program is still loading.
+  adapterRegistry.register(new UniversalCUAAdapter(row), row.adapterId);
 }
