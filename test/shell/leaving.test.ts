@@ -88,3 +88,21 @@ test("when Windows ends the session, the program shuts down without a question",
   expect(program.engines()).toEqual([]);
   expect(sessionIsOpen(program)).toBe(false);
 });
+
+test("a second launch while the last window closes leaves no program that is half shut down", async () => {
+  await using program = await startProgram();
+  await program.page("main");
+  await program.order({ menu: "Settings…" });
+  const settings = await program.page("settings");
+  const slowPage = await settings.context().newCDPSession(settings);
+  await slowPage.send("Debugger.enable");
+  await settings.evaluate(`addEventListener("beforeunload", () => { debugger; })`);
+  const isClosing = new Promise((resolve) => slowPage.once("Debugger.paused", resolve));
+  await program.order({ menu: "Quit Tarnel" });
+  await isClosing;
+
+  await using _second = await startProgram({ home: program.home });
+  await program.said(/second launch: not-ready/);
+  slowPage.send("Debugger.resume").catch(() => {});
+  expect(await program.ended()).toBe(0);
+});

@@ -7,10 +7,16 @@ import { log, messageOf } from "../base/log.ts";
 import { getMainAppWindow } from "../webApp/windows.ts";
 import { whenPersonStays } from "./leaving.ts";
 
+let isShutDown = false;
+
+/** From the steps of the shut-down on, while the last windows close. */
+export function programIsEnding(): boolean {
+  return isShutDown;
+}
+
 /** Runs the steps once and in their order: when nothing can refuse the quit any more, or Windows ends the session. */
 export function shutDownWith(steps: (() => unknown)[]): void {
   let quitWanted = false;
-  let isShutDown = false;
 
   function shutDown(): void {
     if (isShutDown) return;
@@ -30,6 +36,8 @@ export function shutDownWith(steps: (() => unknown)[]): void {
   });
 
   app.on("browser-window-created", (_event, window) => {
+    // Electron closes only the windows that it found, and then waits for all: this one would keep a dead program up.
+    if (isShutDown) setImmediate(() => window.isDestroyed() || window.destroy());
     window.on("closed", () => {
       // Not from inside the quit that was just refused.
       if (quitWanted && !isShutDown && !getMainAppWindow()) setImmediate(() => app.quit());

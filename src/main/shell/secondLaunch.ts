@@ -2,6 +2,7 @@ import type { BrowserWindow } from "electron";
 import { log, messageOf } from "../base/log.ts";
 import { getMainAppWindow, liveWindows, roleOf } from "../webApp/windows.ts";
 import { screenBusy } from "./busy.ts";
+import { programIsEnding } from "./quit.ts";
 import { bringForward, createMainWindow } from "./windows/mainWindow.ts";
 
 type Outcome = "busy" | "shown" | "created" | "focused-other" | "not-ready" | "failed";
@@ -20,6 +21,7 @@ export function showMainWindow(): void {
 
 function outcomeOf(startedUp: boolean): Outcome {
   try {
+    if (programIsEnding()) return "not-ready";
     if (screenBusy()) return "busy";
     const main = getMainAppWindow();
     if (main) {
