@@ -1,7 +1,9 @@
 import { IPC } from "../../shared/channels/index.ts";
+import { despite } from "../base/despite.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { localDay } from "../base/time/localDay.ts";
 import { every } from "../base/time/timing.ts";
+import { isAutomationOverlayActive } from "../overlay/current.ts";
 import { isWorkstationIdle } from "../platform/idleness/idle.ts";
 import { systemResumedAtMs } from "../platform/idleness/sleep.ts";
 import { sendTo } from "../webApp/broadcast.ts";
@@ -30,7 +32,7 @@ export function nudgeDailySync(today = localDay()): void {
   // First, since a full disk must neither keep the day from its sync nor bring it every minute.
   nudgedOn = today;
   sendTo(window, IPC.EVENT_DAILY_SYNC_DUE, undefined);
-  saveSettings({ dailySyncNudgedOn: today });
+  despite("daily-sync", "the day was not noted", () => saveSettings({ dailySyncNudgedOn: today }));
 }
 
 /** A locked screen is no idle one: nobody there could undo what a refresh upsets. */
@@ -49,9 +51,9 @@ export function nudgeIdleRefresh(): void {
   sendTo(window, IPC.EVENT_IDLE_REFRESH_DUE, undefined);
 }
 
-/** The main window, once the web app stands in it and nothing is busy. */
+/** The main window, once the web app stands in it and nothing is busy, not even a card that waits for a verdict. */
 function readyWebApp() {
   const window = getMainAppWindow();
   if (!window || window.webContents.isLoading() || !isWebAppUrl(window.webContents.getURL())) return null;
-  return screenBusy() || isRendererBusy() ? null : window;
+  return screenBusy() || isAutomationOverlayActive() || isRendererBusy() ? null : window;
 }
