@@ -13,20 +13,21 @@ import { switchAppTarget } from "../shell/environmentSwitch.ts";
 import { navigate } from "../shell/leaving.ts";
 import { alignLoginItem } from "../shell/loginItem.ts";
 import { answerAgreement } from "../shell/windows/agreement.ts";
-import { loadWebApp, navState } from "../shell/windows/mainWindow.ts";
+import { navState } from "../shell/windows/mainWindow.ts";
 import { openSettingsWindow } from "../shell/windows/settingsWindow.ts";
 import { takeTokenAnswer } from "../webApp/appJwt.ts";
 import { setPageBusy } from "../webApp/claims/busyClaims.ts";
 import { syncRecordingThrottle, trackRecordingSender } from "../webApp/claims/pageClaims.ts";
 import { setRendererRecording } from "../webApp/claims/recordingClaims.ts";
 import { appTarget } from "../webApp/origin.ts";
-import { getMainAppWindow, liveWindows } from "../webApp/windows.ts";
+import { getMainAppWindow } from "../webApp/windows.ts";
 import { handle } from "./handle.ts";
 
 export function handleProgramRequests(): void {
   handle({
     GET_SETTINGS: () => getSettings(),
-    SAVE_SETTINGS: ({ patch: { directDb: _, ...patch } }) => {
+    // These two have requests of their own, which check what a save would not.
+    SAVE_SETTINGS: ({ patch: { directDb: _directDb, appTarget: _appTarget, ...patch } }) => {
       const saved = saveSettings(patch);
       syncMicGuardWithSettings();
       alignLoginItem();
@@ -53,11 +54,7 @@ export function handleProgramRequests(): void {
 
     GET_VERSION: () => TARNEL_VERSION,
     GET_APP_TARGET: () => appTarget(),
-    SET_APP_TARGET: async ({ target }) => {
-      const switched = await switchAppTarget(target);
-      if (switched.ok) setImmediate(reloadAllWindows);
-      return switched;
-    },
+    SET_APP_TARGET: ({ target }) => switchAppTarget(target),
 
     NAV_BACK: (_, page) => {
       navigate(page, "back");
@@ -87,11 +84,4 @@ export function handleProgramRequests(): void {
       return { ok: true };
     },
   });
-}
-
-/** The main window goes to the new web app; the program's own pages start over. */
-function reloadAllWindows(): void {
-  const main = getMainAppWindow();
-  loadWebApp(main);
-  for (const window of liveWindows()) if (window !== main) window.webContents.reload();
 }

@@ -13,7 +13,7 @@ const LEAVE_HOLDS_MS = 10_000;
 
 /** What the program last did to take a page away. Electron doesn't tell what a page has refused. */
 const attempts = new WeakMap<WebContents, () => void>();
-let onStay = () => {};
+const stayListeners = new Set<() => void>();
 
 /** Does something that takes a page away, in such a way that it can be done again after the question. */
 export function leavePage(page: WebContents, attempt: () => void): void {
@@ -30,7 +30,7 @@ export function navigate(page: WebContents | undefined, where: "back" | "forward
 }
 
 export function whenPersonStays(listener: () => void): void {
-  onStay = listener;
+  stayListeners.add(listener);
 }
 
 /** Without this, Electron lets the page keep its window without a word to the person. */
@@ -63,7 +63,10 @@ export function askBeforeLeaving(window: BrowserWindow): void {
     const again = refused;
     refused = null;
     if (window.isDestroyed()) return;
-    if (!leaves) return onStay();
+    if (!leaves) {
+      for (const listener of stayListeners) listener();
+      return;
+    }
     mayLeaveUntil = performance.now() + LEAVE_HOLDS_MS;
     again();
   });

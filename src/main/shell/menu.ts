@@ -1,5 +1,5 @@
 import { BrowserWindow, Menu } from "electron";
-import { getMainAppWindow } from "../webApp/windows.ts";
+import { getMainAppWindow, mayReload } from "../webApp/windows.ts";
 import { offerEnvironmentSwitch } from "./environmentSwitch.ts";
 import { navigate } from "./leaving.ts";
 import { openSettingsWindow } from "./windows/settingsWindow.ts";
@@ -38,7 +38,7 @@ export function setApplicationMenu(): void {
           {
             label: "Reload",
             accelerator: "CommandOrControl+R",
-            click: () => navigate(BrowserWindow.getFocusedWindow()?.webContents, "reload"),
+            click: reloadFocusedWindow,
           },
           { type: "separator" },
           { role: "resetZoom" },
@@ -48,4 +48,10 @@ export function setApplicationMenu(): void {
       },
     ]),
   );
+}
+
+/** A question lends the overlay the keyboard. */
+function reloadFocusedWindow(): void {
+  const window = BrowserWindow.getFocusedWindow();
+  if (window && mayReload(window)) navigate(window.webContents, "reload");
 }

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { WebContents } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import { sendWhenLoaded } from "./broadcast.ts";
-import { isWebAppUrl } from "./origin.ts";
+import { isOfOtherTarget, isWebAppUrl } from "./origin.ts";
 import { liveWindows } from "./windows.ts";
 
 const PULL_TIMEOUT_MS = 5000;
@@ -60,7 +60,7 @@ async function pull(): Promise<string | null> {
 
 /** The first token that a page of the web app answers with; null once all have none, or after five seconds. */
 function askPages(): Promise<string | null> {
-  const windows = liveWindows().filter((window) => isWebAppUrl(window.webContents.getURL()));
+  const windows = liveWindows().filter(({ webContents }) => hasTargetsToken(webContents.getURL()));
   if (windows.length === 0) return Promise.resolve(null);
   const id = randomUUID();
   const waiting = new Set(windows.map((window) => window.webContents));
@@ -77,6 +77,11 @@ function askPages(): Promise<string | null> {
     });
     for (const window of windows) sendWhenLoaded(window, IPC.EVENT_TOKEN_REQUESTED, { id });
   });
+}
+
+/** The token is sent to the target, which must never get the other one's. */
+function hasTargetsToken(address: string): boolean {
+  return isWebAppUrl(address) && !isOfOtherTarget(address);
 }
 
 function expiryInside(token: string): number | null {

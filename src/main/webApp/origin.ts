@@ -18,6 +18,13 @@ export function appTargetBase(): string {
   return target === "staging" ? buildSettings.stagingOrigin : buildSettings.productionOrigin;
 }
 
+/** Whether this address is the web app of the target that is not in use, as a page's is that has outlived a switch. */
+export function isOfOtherTarget(address: string): boolean {
+  const origin = originOf(address);
+  const targets = [buildSettings.productionOrigin, buildSettings.stagingOrigin];
+  return origin !== originOf(appTargetBase()) && targets.some((target) => originOf(target) === origin);
+}
+
 /** Whether a page at this address is the web app: the one rule for patient data. */
 export function isWebAppUrl(address: string): boolean {
   const url = URL.parse(address);

@@ -1,6 +1,8 @@
 import { BrowserWindow, type WebContents } from "electron";
 import type { WindowRole } from "../../shared/channels/channel.ts";
 
+const CARDS: WindowRole[] = ["overlay", "live-call", "snippet", "pointer", "update-card"];
+
 const windows = new Map<WindowRole, BrowserWindow>();
 
 /** Makes a window known by what it is for, until it is closed. */
@@ -33,4 +35,9 @@ export function roleOf(page: WebContents): WindowRole | null {
 export function liveWindows(): BrowserWindow[] {
   const hidden = [windowOf("room-listener"), windowOf("narration")];
   return BrowserWindow.getAllWindows().filter((window) => !window.isDestroyed() && !hidden.includes(window));
+}
+
+/** A card lies over other programs. On Windows one whose page is loaded anew never hears of the pointer again. */
+export function mayReload(window: BrowserWindow): boolean {
+  return !CARDS.some((role) => windowOf(role) === window);
 }

@@ -35,6 +35,16 @@ test("the engine's calls go through the web app with a token that only this user
   expect(existsSync(file)).toBe(false);
 });
 
+test("a run keeps its token when the web app is switched under it", async () => {
+  page.token = "production's";
+  const lane = await openCloudLane();
+  vi.stubEnv("TARNEL_TARGET_URL", "http://localhost:4001");
+  page.token = "staging's";
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(readFileSync(lane.env.CORVANE_CUA_LANE_TOKEN_FILE ?? "", "utf8")).toBe("production's");
+  lane.close();
+});
+
 test("a local key, or nobody signed in, needs no lane", async () => {
   page.token = null;
   expect((await openCloudLane()).env).toEqual({});

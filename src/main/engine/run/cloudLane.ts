@@ -40,10 +40,15 @@ export async function openCloudLane(): Promise<CloudLane> {
     }
   };
   let closed = false;
-  const stop = every(TOKEN_REFRESH_MS, () => void getAppJwt().then((next) => closed || write(next)));
+  const base = laneBase();
+  const stop = every(TOKEN_REFRESH_MS, async () => {
+    const next = await getAppJwt();
+    // After a switch of the web app the engine still calls the place that it was told, which knows only the old token.
+    if (!closed && laneBase() === base) write(next);
+  });
   write(token);
   return {
-    env: { CORVANE_CUA_LANE_URL: laneBase(), CORVANE_CUA_LANE_TOKEN_FILE: file },
+    env: { CORVANE_CUA_LANE_URL: base, CORVANE_CUA_LANE_TOKEN_FILE: file },
     close() {
       closed = true;
       stop();
