@@ -2,7 +2,7 @@
 import { generateKeyPairSync, type KeyObject } from "node:crypto";
 import { writeFileSync } from "node:fs";
 
-export interface OperatorKeyPair {
+interface OperatorKeyPair {
   /** As the build setting `watchtowerPublicKey` takes it. */
   publicKey: string;
   privateKey: KeyObject;

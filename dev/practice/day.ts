@@ -126,7 +126,7 @@ export const PATIENTS: PracticePatient[] = [
   },
 ];
 
-export interface PracticeProvider {
+interface PracticeProvider {
   id: number;
   abbr: string;
   firstName: string;
@@ -140,7 +140,7 @@ export const PROVIDERS: PracticeProvider[] = [
   { id: 3, abbr: "HygLee", firstName: "Nora", lastName: "Leeds", hygienist: true },
 ];
 
-export interface PracticeOperatory {
+interface PracticeOperatory {
   id: number;
   name: string;
   abbr: string;

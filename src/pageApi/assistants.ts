@@ -1,5 +1,5 @@
-import type { DoctorAction } from "../shared/channels/clinic/assistants.ts";
 import type { SentOn } from "../shared/channels/index.ts";
+import type { DoctorAction } from "../shared/channels/upkeep/doctor.ts";
 import { ask, hear } from "./wire.ts";
 
 type Turns = SentOn<"tarnel:askAnything:loadConversation">["turns"];

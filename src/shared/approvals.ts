@@ -1,5 +1,5 @@
 // The kinds of change that a person approves, and how a card speaks of them.
-import type { ApprovalScope, ChangeKind } from "./channels/clinic/assistants.ts";
+import type { ApprovalScope, ChangeKind } from "./channels/clinic/askAnything.ts";
 
 export const APPROVAL_STATE_LINE = "Nothing has been changed yet.";
 

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import type { Readable } from "node:stream";
 
 /** A display with a real keyboard and mouse, and someone who uses them. */
-export interface PersonAtDesk extends AsyncDisposable {
+interface PersonAtDesk extends AsyncDisposable {
   /** For the program's environment. */
   display: string;
   /** In the words of xdotool. */

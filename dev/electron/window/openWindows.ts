@@ -1,5 +1,5 @@
 /** What quitting needs of a window. */
-export interface OpenWindow {
+interface OpenWindow {
   close(): void;
   destroy(): void;
   emit(event: "session-end", facts: object): void;

@@ -6,7 +6,7 @@ import type { CommandResult, Engine } from "./Engine.ts";
 import { followRules } from "./library/rules.ts";
 import { readSkill } from "./library/skills.ts";
 
-export interface TaskStep {
+interface TaskStep {
   title: string;
   thought: string;
   /** Written once the step has gone well. */

@@ -1,6 +1,6 @@
 /** How far this workstation has come in giving to the fleet and taking from it. Kept in the settings. */
 
-import type { FleetSyncState } from "../../shared/channels/clinic/preferences.ts";
+import type { FleetSyncState } from "../../shared/channels/upkeep/fleet.ts";
 import type { Settings } from "../../shared/settings.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { isSegment } from "./forms.ts";

@@ -23,6 +23,6 @@ export function killProcessTree(child: ChildProcess): void {
   child.once("exit", () => clearTimeout(backstop));
 }
 
-function hasEnded(child: ChildProcess): boolean {
+export function hasEnded(child: ChildProcess): boolean {
   return child.exitCode !== null || child.signalCode !== null;
 }

@@ -1,6 +1,7 @@
 /** A workstation holds one clinic's rules at a time; when it changes hands, they go. */
 
-import { log, messageOf } from "../base/log.ts";
+import { despite } from "../base/despite.ts";
+import { log } from "../base/log.ts";
 import { port } from "../base/port.ts";
 import { type EnvelopeEdit, editEnvelope, emptyEnvelope } from "./envelope.ts";
 import { clearApplied } from "./ledgers/applied.ts";
@@ -40,11 +41,7 @@ export function normalClinicId(given: string | null | undefined): string | null 
 function purge({ envelope, write }: EnvelopeEdit, clinicId: string): boolean {
   const written = write(emptyEnvelope(clinicId));
   clearApplied();
-  try {
-    rewindPrefPullCursor();
-  } catch (error) {
-    log("prefs", `pull-cursor rewind failed: ${messageOf(error)}`);
-  }
+  despite("prefs", "pull-cursor rewind failed", () => rewindPrefPullCursor());
   const { clinic_id: before, preferences } = envelope;
   if (written && (before || preferences.length > 0)) {
     log("prefs", `clinic changed (${before ?? "none"} → ${clinicId}) — ${preferences.length} rule(s) purged`);

@@ -1,7 +1,9 @@
 // A command of the maker's operators, from the web app's page to its verb and back. The page is the only road.
+
 import { IPC } from "../../shared/channels/index.ts";
 import type { WatchtowerCommandResult, WatchtowerCommandVerb } from "../../shared/channels/upkeep/watchtower.ts";
-import { log, messageOf } from "../base/log.ts";
+import { despite } from "../base/despite.ts";
+import { messageOf } from "../base/log.ts";
 import { tarnelMachineLabel } from "../watchtower/incidents/incident.ts";
 import { broadcast } from "../webApp/broadcast.ts";
 import { commandExpired, commandTargetsThisMachine, expiryMs, parseCommandArgs } from "./arguments.ts";
@@ -80,9 +82,5 @@ async function dispatchWatchtowerCommand(command: WatchtowerCommand, setting: Se
 }
 
 function emit(result: WatchtowerCommandResult): void {
-  try {
-    broadcast(IPC.WATCHTOWER_COMMAND_RESULT, result);
-  } catch (error) {
-    log("watchtower", `a command's result was not sent: ${messageOf(error)}`);
-  }
+  despite("watchtower", "a command's result was not sent", () => broadcast(IPC.WATCHTOWER_COMMAND_RESULT, result));
 }

@@ -2,7 +2,7 @@
 
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import type { FleetEvent } from "../../shared/channels/clinic/preferences.ts";
+import type { FleetEvent } from "../../shared/channels/upkeep/fleet.ts";
 import { parseJsonObject } from "../../shared/json.ts";
 import { SKILL_TRUST_LEVELS } from "../../shared/runs/lane.ts";
 import { userDataPath } from "../base/files/folders.ts";

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { WebContents } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
+import { within } from "../base/time/timing.ts";
 import { sendWhenLoaded } from "./broadcast.ts";
 import { isOfOtherTarget, isWebAppUrl } from "./origin.ts";
 import { liveWindows } from "./windows.ts";
@@ -64,19 +65,13 @@ function askPages(): Promise<string | null> {
   if (windows.length === 0) return Promise.resolve(null);
   const id = randomUUID();
   const waiting = new Set(windows.map((window) => window.webContents));
-  return new Promise((resolve) => {
-    const finish = (token: string | null) => {
-      clearTimeout(timer);
-      questions.delete(id);
-      resolve(token);
-    };
-    const timer = setTimeout(finish, PULL_TIMEOUT_MS, null).unref();
-    questions.set(id, (from, token) => {
-      waiting.delete(from);
-      if (token || waiting.size === 0) finish(token || null);
-    });
-    for (const window of windows) sendWhenLoaded(window, IPC.EVENT_TOKEN_REQUESTED, { id });
+  const answer = Promise.withResolvers<string | null>();
+  questions.set(id, (from, token) => {
+    waiting.delete(from);
+    if (token || waiting.size === 0) answer.resolve(token || null);
   });
+  for (const window of windows) sendWhenLoaded(window, IPC.EVENT_TOKEN_REQUESTED, { id });
+  return within(answer.promise, PULL_TIMEOUT_MS, null).finally(() => questions.delete(id));
 }
 
 /** The token is sent to the target, which must never get the other one's. */

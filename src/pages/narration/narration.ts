@@ -1,5 +1,7 @@
 // Nobody sees this page. It records what a person says while they show a job, and keeps that in memory.
+
 import type { NarrationPage } from "../../shared/narration.ts";
+import { within } from "../shared/timing.ts";
 import { closeLive, drain, openLive, sendLive } from "./liveCaptions.ts";
 
 const FORMATS = ["audio/webm;codecs=opus", "audio/webm"];
@@ -49,11 +51,9 @@ async function stop(): ReturnType<NarrationPage["stop"]> {
   // A recorder forgets its type when it stops.
   const mime = slices[0]?.type || stopping?.mimeType || "audio/webm";
   if (stopping && stopping.state !== "inactive") {
-    await new Promise((resolve) => {
-      stopping.addEventListener("stop", resolve);
-      setTimeout(resolve, STOP_WAIT_MS);
-      stopping.stop();
-    });
+    const stopped = new Promise((resolve) => stopping.addEventListener("stop", resolve));
+    stopping.stop();
+    await within(stopped, STOP_WAIT_MS);
   }
   for (const track of stopping?.stream.getTracks() ?? []) track.stop();
   stopMeter();

@@ -1,5 +1,6 @@
 import { root } from "../shared/dom.ts";
 import { tarnel, tell } from "../shared/tarnel.ts";
+import { within } from "../shared/timing.ts";
 import { probeMotion } from "./glass/consoleLines.ts";
 import { firstFramesAreOver } from "./glass/liveBackdrop.ts";
 
@@ -27,7 +28,7 @@ export async function paintWhole(seedPending: boolean, paint: () => void): Promi
   paint();
   for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
   const seed = firstFramesAreOver();
-  if (seedPending) await Promise.race([seed, new Promise((late) => setTimeout(late, SEED_WAIT_MS))]);
+  if (seedPending) await within(seed, SEED_WAIT_MS);
   delete root.dataset.firstPaint;
   tell(tarnel.overlayPainted?.());
   probeMotion();

@@ -1,14 +1,16 @@
 import type { z } from "zod";
 import type { EventChannel, NoticeChannel, RequestChannel } from "./channel.ts";
 import { adapterChannels } from "./clinic/adapters.ts";
-import { askAnythingChannels, doctorChannels } from "./clinic/assistants.ts";
+import { askAnythingChannels } from "./clinic/askAnything.ts";
 import { automationChannels, scribeChannels, sideCardChannels } from "./clinic/automation.ts";
 import { directDbChannels } from "./clinic/directDb.ts";
 import { learningChannels } from "./clinic/learning.ts";
-import { fleetChannels, preferenceChannels } from "./clinic/preferences.ts";
+import { preferenceChannels } from "./clinic/preferences.ts";
 import { roomChannels } from "./clinic/room.ts";
 import { runChannels } from "./clinic/runs.ts";
 import { programChannels } from "./program.ts";
+import { doctorChannels } from "./upkeep/doctor.ts";
+import { fleetChannels } from "./upkeep/fleet.ts";
 import { updateChannels } from "./upkeep/updates.ts";
 import { watchtowerChannels } from "./upkeep/watchtower.ts";
 

@@ -38,6 +38,19 @@ export interface PatientsSummary {
   sampleLimit?: number;
 }
 
+/** The answer in place of an adapter that can give none. */
+export function noPatientsSummary(partialNote: string): PatientsSummary {
+  return {
+    surface: "unknown",
+    totalCount: null,
+    sample: [],
+    cached: false,
+    coverage: "cached-subset",
+    reason: "adapter-no-overview",
+    partialNote,
+  };
+}
+
 export interface OverviewPatient extends PatientSummary {
   status?: PatientStatus;
   lastVisitAt: string | null;

@@ -108,8 +108,8 @@ export interface CorrectionContext {
   code: string | null;
 }
 
-/** What a run-failed notice to the web app calls the failure. */
-export const CUA_TICKET_ERROR_CODES = [
+/** The model's service or the engine's process failed. Incidents and notices name these alike. */
+export const TECHNICAL_ERROR_CODES = [
   "http_400_rejected",
   "http_401_403_auth",
   "http_429_rate_limited",
@@ -118,6 +118,11 @@ export const CUA_TICKET_ERROR_CODES = [
   "spawn_error",
   "timeout",
   "killed",
+] as const;
+
+/** What a run-failed notice to the web app calls the failure. */
+export const CUA_TICKET_ERROR_CODES = [
+  ...TECHNICAL_ERROR_CODES,
   "foreground_contention",
   "pms_window_closed",
   "schedule_window_absent",

@@ -2,7 +2,7 @@
 import { appendFileSync, existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 
-export type PmsChange = { kind: string } & Record<string, unknown>;
+type PmsChange = { kind: string } & Record<string, unknown>;
 
 const CHANGES_FILE = "practice-changes.jsonl";
 

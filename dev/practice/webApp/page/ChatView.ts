@@ -1,4 +1,4 @@
-import type { AskReply, AskState, UiTurn } from "../../../../src/shared/channels/clinic/assistants.ts";
+import type { AskReply, AskState, UiTurn } from "../../../../src/shared/channels/chat.ts";
 import type { Area } from "./Area.ts";
 import { askPractice, button, element, onSubmit, say, sayingFailure } from "./parts.ts";
 

@@ -3,7 +3,7 @@ import type { AdapterDescriptor, RecordReadOptions } from "../../../shared/recor
 import type { RecordRead } from "../../../shared/records/record.ts";
 import type { SyncFacet, SyncManifest } from "../../../shared/records/syncManifest.ts";
 import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
-import { log, messageOf } from "../../base/log.ts";
+import { despite } from "../../base/despite.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { buildManifest } from "./facets.ts";
 import { notLearned, refusalOf } from "./gates.ts";
@@ -68,10 +68,8 @@ export class UniversalCUAAdapter extends TaskAdapter {
 
   #announceCapabilities({ taskId }: Task): void {
     const { adapterId, pmsId } = this.pms;
-    try {
-      broadcast(IPC.EVENT_CAPABILITIES_CHANGED, { adapterId, pmsId, taskId, at: new Date().toISOString() });
-    } catch (error) {
-      log(adapterId, `capabilities broadcast failed: ${messageOf(error)}`);
-    }
+    despite(adapterId, "capabilities broadcast failed", () =>
+      broadcast(IPC.EVENT_CAPABILITIES_CHANGED, { adapterId, pmsId, taskId, at: new Date().toISOString() }),
+    );
   }
 }

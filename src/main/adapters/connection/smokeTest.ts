@@ -1,6 +1,6 @@
 /** The shortest proof that an adapter reaches its practice software: a search for a few patients. */
 
-import type { SmokeTestResult } from "../../../shared/channels/clinic/assistants.ts";
+import type { SmokeTestResult } from "../../../shared/channels/upkeep/doctor.ts";
 import type { PMSAdapter } from "../../../shared/records/adapter.ts";
 import { messageOf } from "../../base/log.ts";
 import { adapterRegistry } from "../registry.ts";

@@ -1,6 +1,8 @@
 // The card that keeps a person company through a cold start. Any run may take the overlay from it, and then keeps it.
+
 import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
 import { log, messageOf } from "../../base/log.ts";
+import { within } from "../../base/time/timing.ts";
 import { openAutomationOverlay, parkFailurePane } from "../../overlay/openAutomationOverlay.ts";
 import { presses } from "../../overlay/waits/presses.ts";
 import type { PmsLaunchSpec } from "./launchSpecs.ts";
@@ -97,9 +99,8 @@ export class StartCard {
   }
 
   #pause(ms: number): Promise<void> {
-    return new Promise((resolve) => {
-      this.#wake = resolve;
-      setTimeout(resolve, ms).unref();
-    });
+    const woken = Promise.withResolvers<void>();
+    this.#wake = woken.resolve;
+    return within(woken.promise, ms, undefined);
   }
 }

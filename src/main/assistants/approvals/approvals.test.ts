@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/clinic/assistants.ts";
+import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/clinic/askAnything.ts";
 import { classifyChangeKind } from "./changeKinds.ts";
 import { type ApprovalDraft, createApprovalGate } from "./createApprovalGate.ts";
 import { extractDate, extractTime } from "./datesAndTimes.ts";

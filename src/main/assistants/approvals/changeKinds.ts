@@ -1,6 +1,6 @@
 // Which kind of change is asked for, by the tool that would make it and the person's own words.
 import { isAlwaysAskKind } from "../../../shared/approvals.ts";
-import type { ChangeKind } from "../../../shared/channels/clinic/assistants.ts";
+import type { ChangeKind } from "../../../shared/channels/clinic/askAnything.ts";
 import { oneLine } from "../../../shared/text.ts";
 
 const KIND_OF_TOOL = new Map<string, ChangeKind>([

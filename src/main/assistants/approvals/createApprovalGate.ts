@@ -12,7 +12,7 @@ import type {
   ApprovalDecision,
   ApprovedKind,
   ChangeKind,
-} from "../../../shared/channels/clinic/assistants.ts";
+} from "../../../shared/channels/clinic/askAnything.ts";
 import { isJsonObject, textOr } from "../../../shared/json.ts";
 import { log, messageOf } from "../../base/log.ts";
 

@@ -1,5 +1,5 @@
 // The one gate that every change of the clinician's assistant waits at.
-import type { ApprovalAsk, ApprovalDecision, ApprovedKind } from "../../../shared/channels/clinic/assistants.ts";
+import type { ApprovalAsk, ApprovalDecision, ApprovedKind } from "../../../shared/channels/clinic/askAnything.ts";
 import { getSettings, saveSettings } from "../../base/settings.ts";
 import { type ApprovalDraft, createApprovalGate } from "./createApprovalGate.ts";
 

@@ -1,5 +1,5 @@
 // The facts of a task on screen, picked out of its words for the approval card.
-import type { ApprovalRow, ChangeKind } from "../../../shared/channels/clinic/assistants.ts";
+import type { ApprovalRow, ChangeKind } from "../../../shared/channels/clinic/askAnything.ts";
 import { oneLine } from "../../../shared/text.ts";
 import { BIRTH_DATE, extractDate, extractTime, formatIsoDate, MONTHS, WEEKDAYS } from "./datesAndTimes.ts";
 

@@ -1,4 +1,5 @@
-import type { AskReply, AskStep, RunSummary, StreamDelta } from "../../../shared/channels/clinic/assistants.ts";
+import type { AskReply, AskStep } from "../../../shared/channels/chat.ts";
+import type { RunSummary, StreamDelta } from "../../../shared/channels/clinic/askAnything.ts";
 import { parseJsonObject, textOr } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
 import { localDay } from "../../base/time/localDay.ts";

@@ -3,7 +3,7 @@ import type { Reply } from "../../../../dev/practice/webApp/routes/model/reply.t
 import { startWebApp } from "../../../../dev/practice/webApp/server.ts";
 import { builtWith } from "../../../../test/support/builtWith.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
-import type { AskUserQuestion, StreamDelta } from "../../../shared/channels/clinic/assistants.ts";
+import type { AskUserQuestion, StreamDelta } from "../../../shared/channels/clinic/askAnything.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { localDay } from "../../base/time/localDay.ts";

@@ -1,6 +1,6 @@
 // A question of the model's, with buttons for its answers. One waits at a time.
 import { randomUUID } from "node:crypto";
-import type { AskUserQuestion } from "../../../shared/channels/clinic/assistants.ts";
+import type { AskUserQuestion } from "../../../shared/channels/clinic/askAnything.ts";
 import { textOr } from "../../../shared/json.ts";
 import { cut } from "../../../shared/text.ts";
 import type { ToolInput } from "../chat/tools.ts";

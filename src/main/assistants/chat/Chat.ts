@@ -1,4 +1,4 @@
-import type { AskReply, AskStats, UiTurn } from "../../../shared/channels/clinic/assistants.ts";
+import type { AskReply, AskStats, UiTurn } from "../../../shared/channels/chat.ts";
 import { advisorUnavailableMessage, isAdvisorLaneLikelyAvailable, resolveAdvisorLane } from "../model/lane.ts";
 import type { Conversation, Question } from "./Question.ts";
 

@@ -1,4 +1,4 @@
-import type { UiTurn } from "../../../shared/channels/clinic/assistants.ts";
+import type { UiTurn } from "../../../shared/channels/chat.ts";
 import { callAnthropic, costUsd, type ModelCall } from "../model/callAnthropic.ts";
 import type { AdvisorLane } from "../model/lane.ts";
 import { type ContentBlock, isBlankText, type ModelMessage, textsOf } from "../model/messages.ts";

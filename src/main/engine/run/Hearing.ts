@@ -1,5 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import type { CuaLane } from "../../../shared/runs/lane.ts";
+import { hasEnded } from "../../platform/processes.ts";
 import { noteAgentInput } from "../../webApp/presence.ts";
 import { LineReader } from "../output/LineReader.ts";
 import { extractAgenticLogPath, parseLaneEvent } from "../output/stepLines.ts";
@@ -86,8 +87,9 @@ export class Hearing {
  * Node hands a flood over in one go, and a person's Esc would wait behind it. So while the engine lives, all but the
  * first lines are put back for the event loop's next turn.
  */
-function shareOfThisTurn({ stderr, exitCode, signalCode }: ChildProcess, text: string): string {
-  if (!stderr || text.length < CHARS_PER_TURN || exitCode !== null || signalCode !== null) return text;
+function shareOfThisTurn(engine: ChildProcess, text: string): string {
+  const { stderr } = engine;
+  if (!stderr || text.length < CHARS_PER_TURN || hasEnded(engine)) return text;
   const cut = text.indexOf("\n", CHARS_PER_TURN) + 1 || text.length;
   stderr.pause().unshift(text.slice(cut), "utf8");
   setImmediate(() => stderr.resume());

@@ -1,4 +1,5 @@
 import { coreJobFor } from "../../../shared/runs/coreJobs.ts";
+import { despite } from "../../base/despite.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
 import { teachDemoConsented } from "../../watchtower/consentGates.ts";
@@ -55,10 +56,6 @@ export function endLiveRunForCorrection(): boolean {
 export function noteDemoStarting(): boolean {
   const run = live;
   live = null;
-  try {
-    run?.killForTeach();
-  } catch (error) {
-    log("teachTakeover", `takeover kill failed: ${messageOf(error)}`);
-  }
+  despite("teachTakeover", "takeover kill failed", () => run?.killForTeach());
   return run !== null;
 }

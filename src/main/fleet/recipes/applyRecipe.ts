@@ -1,6 +1,6 @@
 /** Applies a recipe that came from another clinic, and keeps it only when the smoke test shows that it does no harm. */
 
-import type { ApplyRecipeResult } from "../../../shared/channels/clinic/preferences.ts";
+import type { ApplyRecipeResult } from "../../../shared/channels/upkeep/fleet.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { canSmokeTest, smokeTestAdapterById } from "../../adapters/connection/smokeTest.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";

@@ -1,7 +1,7 @@
 /** The recipes that were verified on this workstation, one file each, for the web app to offer to other clinics. */
 
 import { readdir, readFile, stat } from "node:fs/promises";
-import type { ShareableRecipeMeta } from "../../../shared/channels/clinic/preferences.ts";
+import type { ShareableRecipeMeta } from "../../../shared/channels/upkeep/fleet.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { discardFiles, userDataPath } from "../../base/files/folders.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";

@@ -1,6 +1,6 @@
 /** What the web app sees of the library: the skills that it may offer to other clinics, and those that were taught. */
 
-import type { ShareableSkillMeta, TaughtSkillMeta } from "../../../shared/channels/clinic/preferences.ts";
+import type { ShareableSkillMeta, TaughtSkillMeta } from "../../../shared/channels/upkeep/fleet.ts";
 import { asText, isJsonObject, numberOr, parseJsonObject } from "../../../shared/json.ts";
 import { coreJobOfPlannerTask } from "../../../shared/runs/coreJobs.ts";
 import { SKILL_PROVENANCES } from "../../../shared/runs/lane.ts";

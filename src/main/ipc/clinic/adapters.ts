@@ -1,4 +1,5 @@
 import type { PMSAdapter } from "../../../shared/records/adapter.ts";
+import { noPatientsSummary } from "../../../shared/records/patients.ts";
 import { type RecordRead, unreadChart } from "../../../shared/records/record.ts";
 import { bookAppointment } from "../../adapters/bookAppointment.ts";
 import { detectActivePms } from "../../adapters/connection/detectActivePms.ts";
@@ -41,15 +42,8 @@ export function handleAdapterRequests(): void {
       return dob ? hits.filter((hit) => hit.dateOfBirth === dob) : hits;
     },
     GET_PATIENTS_SUMMARY: (sent) =>
-      adapterOf(sent).getPatientsSummary?.({ sampleLimit: sent.sampleLimit }) ?? {
-        surface: "unknown",
-        totalCount: null,
-        sample: [],
-        cached: false,
-        coverage: "cached-subset",
-        reason: "adapter-no-overview",
-        partialNote: `${sent.adapterId} offers no patient overview.`,
-      },
+      adapterOf(sent).getPatientsSummary?.({ sampleLimit: sent.sampleLimit }) ??
+      noPatientsSummary(`${sent.adapterId} offers no patient overview.`),
     GET_TENDWELL_RISK_ROWS: (sent) =>
       adapterOf(sent).getTendwellRiskRows?.() ?? {
         rows: [],

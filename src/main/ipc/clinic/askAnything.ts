@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import type { ApprovalAsk, StreamDelta } from "../../../shared/channels/clinic/assistants.ts";
+import type { ApprovalAsk, StreamDelta } from "../../../shared/channels/clinic/askAnything.ts";
 import { IPC } from "../../../shared/channels/index.ts";
 import {
   approveAskAnythingTool,

@@ -1,9 +1,9 @@
 // "Approve this change?": what the assistant wants to change in the practice software, asked where the person works.
 
 import { APPROVAL_STATE_LINE, CHANGE_KIND_LABELS } from "../../../shared/approvals.ts";
-import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/clinic/assistants.ts";
+import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/clinic/askAnything.ts";
 import type { QuestionState } from "../../../shared/chrome/overlayState.ts";
-import { log } from "../../base/log.ts";
+import { despite } from "../../base/despite.ts";
 import { isAutomationOverlayActive, overlayOwnerKind } from "../current.ts";
 import { liveCallHoldsScreen } from "../side/liveCall.ts";
 import { openQuestionCard, type QuestionCard } from "./questionCard.ts";
@@ -50,11 +50,9 @@ export function presentApprovalOnScreen(ask: Ask, onDecide: (id: string, decisio
     answerFor: (label, pressedOnOverlay) => (pressedOnOverlay ? (decode(label) ?? "undecided") : null),
     onEnd(end) {
       current = null;
-      try {
+      despite("overlay", "the approval's handler threw", () => {
         if (typeof end === "object") onDecide(ask.id, end);
-      } catch (error) {
-        log("overlay", `the approval's handler threw: ${error}`);
-      }
+      });
     },
   });
   current = card && { id: ask.id, card };

@@ -1,7 +1,7 @@
 // "Start this appointment?": asked when a conversation is heard in the room and nothing is being recorded.
 
 import type { QuestionState } from "../../../shared/chrome/overlayState.ts";
-import { log } from "../../base/log.ts";
+import { despite } from "../../base/despite.ts";
 import { overlayHoldsScreen } from "../current.ts";
 import { liveCallHoldsScreen } from "../side/liveCall.ts";
 import { openQuestionCard, type QuestionCard, VISIT_CARD } from "./questionCard.ts";
@@ -142,9 +142,5 @@ function closingTime({ untilMs, phase }: Prompt): number {
 }
 
 function tell(onAnswer: Prompt["onAnswer"], answer: RoomPromptAnswer): void {
-  try {
-    onAnswer(answer);
-  } catch (error) {
-    log("room-prompt", `the answer's handler threw: ${error}`);
-  }
+  despite("room-prompt", "the answer's handler threw", () => onAnswer(answer));
 }

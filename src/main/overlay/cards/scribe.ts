@@ -4,7 +4,7 @@ import type { BrowserWindow } from "electron";
 import type { LiveCallCua } from "../../../shared/channels/clinic/automation.ts";
 import type { RecordingState } from "../../../shared/chrome/overlayState.ts";
 import { oneLine } from "../../../shared/text.ts";
-import { log } from "../../base/log.ts";
+import { despite } from "../../base/despite.ts";
 import { every } from "../../base/time/timing.ts";
 import { getMainAppWindow } from "../../webApp/windows.ts";
 import { overlayOwnerKind, overlaySettleCardNow } from "../current.ts";
@@ -54,11 +54,7 @@ export function onScribeHudEnd(listener: () => void): void {
 
 /** The card stays until the web app says that its recording has ended. */
 export function scribeHudEndPressed(): void {
-  try {
-    endListener?.();
-  } catch (error) {
-    log("overlay", `the recording's end listener threw: ${error}`);
-  }
+  despite("overlay", "the recording's end listener threw", () => endListener?.());
 }
 
 /** The web app shows its recording itself. */

@@ -2,7 +2,7 @@
 
 import { type BrowserWindow, clipboard, type Point, type Rectangle, screen } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
-import { log } from "../../base/log.ts";
+import { despite } from "../../base/despite.ts";
 import { at, every } from "../../base/time/timing.ts";
 import { noteSelfRefocus } from "../../webApp/presence.ts";
 import { CARD_PAD_BOTTOM, CARD_PAD_SIDE, CARD_PAD_TOP, SideCard } from "./SideCard.ts";
@@ -122,9 +122,5 @@ function takeHandlers(): SnippetHandlers | null {
 }
 
 function tell(call: () => void): void {
-  try {
-    call();
-  } catch (error) {
-    log("snippet", `the command's handler threw: ${error}`);
-  }
+  despite("snippet", "the command's handler threw", call);
 }

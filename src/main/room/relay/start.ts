@@ -1,8 +1,10 @@
 // Asks the web app to start the appointment, and tells the person when it didn't.
+
 import { randomUUID } from "node:crypto";
 import type { z } from "zod";
 import type { RoomStartRequest, reportRoomListenerStart } from "../../../shared/channels/clinic/room.ts";
 import { IPC } from "../../../shared/channels/index.ts";
+import { within } from "../../base/time/timing.ts";
 import { roomLog } from "../roomLog.ts";
 import { askablePage, tellPage } from "./askedPage.ts";
 import { notifyFailedStart } from "./failedStartNote.ts";
@@ -28,6 +30,7 @@ export function receiveRoomListenerStartResult(report: z.infer<typeof reportRoom
   const start = pending.get(report.requestId);
   if (start?.pageId !== fromPageId) return false;
   const reason = PAGE_REASONS.find((known) => known === report.reason) ?? "failed";
+  pending.delete(report.requestId);
   start.settle(report.ok ? { ok: true } : { ok: false, reason });
   return true;
 }
@@ -42,13 +45,8 @@ async function relay(reason: RoomStartRequest["reason"]): Promise<RoomStartOutco
   const requestId = randomUUID();
   if (!page || !tellPage(page, IPC.EVENT_ROOM_LISTENER_START_REQUESTED, { requestId, reason }))
     return { ok: false, reason: "no_page" };
-  return new Promise((resolve) => {
-    const settle = (outcome: RoomStartOutcome) => {
-      pending.delete(requestId);
-      clearTimeout(timer);
-      resolve(outcome);
-    };
-    const timer = setTimeout(() => settle({ ok: false, reason: "timeout" }), START_REPORT_TIMEOUT_MS).unref();
-    pending.set(requestId, { pageId: page.id, settle });
-  });
+  const reported = new Promise<RoomStartOutcome>((settle) => pending.set(requestId, { pageId: page.id, settle }));
+  const outcome = await within(reported, START_REPORT_TIMEOUT_MS, { ok: false, reason: "timeout" });
+  pending.delete(requestId);
+  return outcome;
 }

@@ -6,7 +6,10 @@ import { killProcessTree } from "../../platform/processes.ts";
 import { runWindowWatchdog } from "./watchdog.ts";
 
 vi.mock("../../engine/handOff/presence.ts");
-vi.mock("../../platform/processes.ts");
+vi.mock("../../platform/processes.ts", async (original) => ({
+  ...(await original<object>()),
+  killProcessTree: vi.fn(),
+}));
 
 afterEach(() => {
   vi.useRealTimers();

@@ -1,7 +1,7 @@
 // An engine whose window was closed would flail until its time limit. The watchdog ends it long before.
 import type { ChildProcess } from "node:child_process";
 import { probeNativeWindowPresentStrict } from "../../engine/handOff/presence.ts";
-import { killProcessTree } from "../../platform/processes.ts";
+import { hasEnded, killProcessTree } from "../../platform/processes.ts";
 
 const WATCHDOG_INTERVAL_MS = 6000;
 const WATCHDOG_REQUIRED_ABSENT_READS = 3;
@@ -27,7 +27,7 @@ interface WatchedRun {
 
 /** Watches for as long as this engine lives: one that has finished its work is never taken for cut short. */
 export function runWindowWatchdog(spec: WindowWatchdogSpec, engine: ChildProcess, run: WatchedRun): void {
-  const isAlive = () => engine.pid !== undefined && engine.exitCode === null && engine.signalCode === null;
+  const isAlive = () => engine.pid !== undefined && !hasEnded(engine);
   let absentReads = 0;
   let timer = setTimeout(read, WATCHDOG_INTERVAL_MS);
   engine.once("close", () => clearTimeout(timer));

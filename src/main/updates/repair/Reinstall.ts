@@ -1,4 +1,4 @@
-import { pause } from "../../base/time/timing.ts";
+import { pause, within } from "../../base/time/timing.ts";
 import { beginRepairCommit, endRepairCommit, repairCommitInterruption } from "../../engine/gates/repairCommit.ts";
 import { INSTALL_QUIT_WATCHDOG_MS, type InstallStart, installerArgs } from "../installer/quitToInstall.ts";
 import { inNightInstallWindow } from "../installer/safeMoment.ts";
@@ -92,10 +92,9 @@ export class Reinstall {
       if (reason && reason !== this.#waitReason) logRepair(`waiting: ${reason}`);
       this.#waitReason = reason;
       if (!reason) return;
-      await new Promise<void>((wake) => {
-        this.#wake = wake;
-        setTimeout(wake, REPAIR_IDLE_RETRY_MS).unref();
-      });
+      const woken = Promise.withResolvers<void>();
+      this.#wake = woken.resolve;
+      await within(woken.promise, REPAIR_IDLE_RETRY_MS, undefined);
     }
     throw new Decline("superseded_by_remote");
   }

@@ -1,3 +1,5 @@
+import { TECHNICAL_ERROR_CODES } from "../../../shared/runs/failure.ts";
+
 /** What an incident can say went wrong: the words that the web app knows. */
 export const WATCHTOWER_ERROR_CODES = [
   "focus_refusal",
@@ -27,14 +29,7 @@ export const WATCHTOWER_ERROR_CODES = [
   "crash_child",
   "tarnel_unclean_exit",
   "network",
-  "http_400_rejected",
-  "http_401_403_auth",
-  "http_429_rate_limited",
-  "http_5xx_upstream",
-  "runtime_import_error",
-  "spawn_error",
-  "timeout",
-  "killed",
+  ...TECHNICAL_ERROR_CODES,
   "unknown",
 ] as const;
 export type WatchtowerErrorCode = (typeof WATCHTOWER_ERROR_CODES)[number];

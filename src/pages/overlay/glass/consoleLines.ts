@@ -1,8 +1,10 @@
 // What the page tells of its own picture on its console, where the program reads it for the run's journal.
+
 import { type PageBlankLane, pageBlankLine } from "../../../shared/chrome/blankFrame.ts";
 import { clamp } from "../../../shared/clamp.ts";
 import { root } from "../../shared/dom.ts";
 import { byId } from "../../shared/page.ts";
+import { pause } from "../../shared/timing.ts";
 import { frameInUse, held, placeOf } from "./frames.ts";
 
 const BLANK_BATCH_MS = 1000;
@@ -50,7 +52,7 @@ export function noteGlassLine(): void {
 export async function probeMotion(): Promise<void> {
   if (motion !== "untold" || !spinnerShouldTurn()) return;
   motion = "probing";
-  await new Promise((waited) => setTimeout(waited, MOTION_DELAY_MS));
+  await pause(MOTION_DELAY_MS);
   const measured = spinnerShouldTurn() && (await measureMotion());
   motion = measured && spinnerShouldTurn() ? "told" : "untold";
   if (motion === "told") console.info(measured);
@@ -106,7 +108,7 @@ async function measureMotion(): Promise<string> {
   };
   requestAnimationFrame(count);
   // By a timer: a page that draws no frames is what this is to find out.
-  await new Promise((waited) => setTimeout(waited, MOTION_WINDOW_MS));
+  await pause(MOTION_WINDOW_MS);
   counting = false;
   const fps = Math.min(999, Math.round((frames * 1000) / Math.max(1, performance.now() - startedAt)));
   const wish = matchMedia("(prefers-reduced-motion: reduce)").matches ? "reduced" : "full";

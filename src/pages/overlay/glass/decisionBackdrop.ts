@@ -1,8 +1,10 @@
 // The pictures behind a decision: a still, or the capture helper's live frames. One is decoded at a time, and only the
 // newest waits.
+
 import type { Backdrop } from "../../../shared/channels/clinic/automation.ts";
 import type { Rect } from "../../../shared/chrome/chromeGeometry.ts";
 import { root } from "../../shared/dom.ts";
+import { within } from "../../shared/timing.ts";
 import { countBlank } from "./consoleLines.ts";
 import { type BackdropFrame, held, windowSize } from "./frames.ts";
 import { refreshGlass } from "./layGlass.ts";
@@ -63,8 +65,7 @@ async function decode({ dataUrl, rect, live }: Waiting): Promise<void> {
   const startedIn = epoch;
   // Eight times a second, the styles get a short address in place of the whole picture.
   const url = live ? URL.createObjectURL(blobOf(dataUrl)) : dataUrl;
-  const late = new Promise<null>((resolve) => setTimeout(resolve, DECODE_LIMIT_MS, null));
-  const drawable = await Promise.race([decodePicture(url), late]);
+  const drawable = await within(decodePicture(url), DECODE_LIMIT_MS);
   const blank = drawable !== null && imageLooksBlank(drawable);
   if (blank) countBlank("decision");
   if (!drawable || blank || startedIn !== epoch) return URL.revokeObjectURL(url);

@@ -3,6 +3,7 @@
 import type { LiveBackdrop } from "../../../shared/channels/clinic/automation.ts";
 import type { PageBlankLane } from "../../../shared/chrome/blankFrame.ts";
 import { root } from "../../shared/dom.ts";
+import { pause } from "../../shared/timing.ts";
 import { countBlank } from "./consoleLines.ts";
 import { coversWindow } from "./fillRules.ts";
 import { type BackdropFrame, held, placeOf, windowSize } from "./frames.ts";
@@ -54,7 +55,7 @@ async function applyGlassSeed(message: LiveBackdrop): Promise<void> {
   const seed = { ...frame, seed: true };
   lay(seed);
   setTimeout(() => held.live === seed && lay(null), SEED_LIFE_MS);
-  if (frost) await new Promise((faded) => setTimeout(faded, FROST_FADE_MS));
+  if (frost) await pause(FROST_FADE_MS);
   else for (let drawn = 0; drawn < 2; drawn += 1) await new Promise(requestAnimationFrame);
 }
 

@@ -1,5 +1,5 @@
 // What every tool is given, how it reads the model's input, and what it answers.
-import type { RunStart, RunSummary } from "../../../../shared/channels/clinic/assistants.ts";
+import type { RunStart, RunSummary } from "../../../../shared/channels/clinic/askAnything.ts";
 import { textOr } from "../../../../shared/json.ts";
 import type { ToolInput } from "../../chat/tools.ts";
 

@@ -5,7 +5,7 @@ import { addRow, testPractice } from "../../../../../dev/practice/database/testP
 import { startWebApp } from "../../../../../dev/practice/webApp/server.ts";
 import { builtWith } from "../../../../../test/support/builtWith.ts";
 import { freshHome } from "../../../../../test/support/freshHome.ts";
-import type { ApprovalAsk } from "../../../../shared/channels/clinic/assistants.ts";
+import type { ApprovalAsk } from "../../../../shared/channels/clinic/askAnything.ts";
 import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { type Database, openDatabase } from "../../../adapters/openDental/connection/database.ts";
 import { adapterRegistry, openDental } from "../../../adapters/registry.ts";

@@ -1,4 +1,4 @@
-import type { AskReply, AskStats, UiTurn } from "../../../../shared/channels/clinic/assistants.ts";
+import type { AskReply, AskStats, UiTurn } from "../../../../shared/channels/chat.ts";
 import { Chat } from "../../chat/Chat.ts";
 import type { FailureContext } from "../wizard/IntegrationOrchestrator.ts";
 

@@ -1,4 +1,4 @@
-import type { AskReply } from "../../../../shared/channels/clinic/assistants.ts";
+import type { AskReply } from "../../../../shared/channels/chat.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Question } from "../../chat/Question.ts";
 import { peek } from "../../chat/tools.ts";

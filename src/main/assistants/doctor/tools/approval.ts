@@ -1,6 +1,6 @@
 // The technician's yes, without which the advisor changes nothing. Each one holds for one change.
 import { randomInt } from "node:crypto";
-import type { ToolApproval } from "../../../../shared/channels/clinic/assistants.ts";
+import type { ToolApproval } from "../../../../shared/channels/chat.ts";
 import type { ToolInput } from "../../chat/tools.ts";
 
 export type DoctorApprovalRequest = ToolApproval;

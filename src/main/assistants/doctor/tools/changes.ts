@@ -1,5 +1,5 @@
 // The two small write tools: turning a knob, and running a phase of the wizard again.
-import type { DoctorAction } from "../../../../shared/channels/clinic/assistants.ts";
+import type { DoctorAction } from "../../../../shared/channels/upkeep/doctor.ts";
 import { messageOf } from "../../../base/log.ts";
 import { APPROVED_RUNTIME_ENV_KEYS, setRuntimeEnvOverride } from "../../../engine/process/overrides.ts";
 import type { ToolInput } from "../../chat/tools.ts";

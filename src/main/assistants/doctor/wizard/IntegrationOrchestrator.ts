@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import type { AdapterTarget, DoctorAction, DoctorState } from "../../../../shared/channels/clinic/assistants.ts";
+import type { AdapterTarget, DoctorAction, DoctorState } from "../../../../shared/channels/upkeep/doctor.ts";
 import { probeAdapterSmokeTest } from "../../../adapters/connection/smokeTest.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
 import { probeUnsupportedPmsHints } from "../../../adapters/unsupportedPms.ts";

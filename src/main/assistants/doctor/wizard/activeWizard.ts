@@ -1,5 +1,6 @@
 // The one wizard that pages and the advisor talk to.
-import type { AdapterTarget, DoctorAction, DoctorState } from "../../../../shared/channels/clinic/assistants.ts";
+
+import type { AdapterTarget, DoctorAction, DoctorState } from "../../../../shared/channels/upkeep/doctor.ts";
 import { oneAtATime } from "../../../base/time/oneAtATime.ts";
 import type { IntegrationOrchestrator, WizardListeners } from "./IntegrationOrchestrator.ts";
 

@@ -1,5 +1,5 @@
 // What the wizard tells the technician when it can't go on.
-import type { ConnectionOutcome, DoctorState, SmokeTestResult } from "../../../../shared/channels/clinic/assistants.ts";
+import type { ConnectionOutcome, DoctorState, SmokeTestResult } from "../../../../shared/channels/upkeep/doctor.ts";
 
 export type Escalation = Extract<DoctorState, { kind: "escalated" }>;
 

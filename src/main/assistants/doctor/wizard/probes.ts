@@ -1,5 +1,5 @@
 // What the wizard asks of the adapters. Whatever goes wrong is part of the answer.
-import type { ConnectionOutcome, DetectionProbe } from "../../../../shared/channels/clinic/assistants.ts";
+import type { ConnectionOutcome, DetectionProbe } from "../../../../shared/channels/upkeep/doctor.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
 import { messageOf } from "../../../base/log.ts";
 import { withOneBrowserRead } from "../../../platform/browsers.ts";

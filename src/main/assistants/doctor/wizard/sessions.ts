@@ -1,11 +1,7 @@
 // The wizard's history: one file a session, of which the newest are kept.
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import type {
-  DoctorSessionRecord,
-  DoctorSessionRow,
-  DoctorState,
-} from "../../../../shared/channels/clinic/assistants.ts";
+import type { DoctorSessionRecord, DoctorSessionRow, DoctorState } from "../../../../shared/channels/upkeep/doctor.ts";
 import { parseJsonObject } from "../../../../shared/json.ts";
 import { discardFiles, userDataPath } from "../../../base/files/folders.ts";
 import { writeWhole } from "../../../base/files/wholeFile.ts";

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { PATIENCE_MS } from "../../../../../test/patience.ts";
 import { freshHome } from "../../../../../test/support/freshHome.ts";
-import type { DoctorAction, DoctorState } from "../../../../shared/channels/clinic/assistants.ts";
+import type { DoctorAction, DoctorState } from "../../../../shared/channels/upkeep/doctor.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
 import { dispatchDoctorAction, startIntegrationDoctor } from "./activeWizard.ts";
 import { nextStepsForConnectionFailure, nothingDetected } from "./escalations.ts";

@@ -1,8 +1,8 @@
 import type { ChildProcess } from "node:child_process";
 import { isJsonObject, parseJson } from "../../../../shared/json.ts";
+import { despite } from "../../../base/despite.ts";
 import { discardFiles } from "../../../base/files/folders.ts";
 import { writeWhole } from "../../../base/files/wholeFile.ts";
-import { log, messageOf } from "../../../base/log.ts";
 import { every } from "../../../base/time/timing.ts";
 import { fieldText } from "../../../engine/rows/engineRow.ts";
 import { answerTypingActive } from "../../../overlay/window/keyboard.ts";
@@ -108,11 +108,7 @@ export class EngineQuestions {
   }
 
   #attempt(what: string, work: () => void): void {
-    try {
-      work();
-    } catch (error) {
-      log(`popular:${this.#run.cfg.taskId}`, `${what} failed: ${messageOf(error)}`);
-    }
+    despite(`popular:${this.#run.cfg.taskId}`, `${what} failed`, work);
   }
 }
 

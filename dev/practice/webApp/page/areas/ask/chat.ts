@@ -1,10 +1,7 @@
 // The clinician's assistant: its answer as it is written, its questions, and its cards.
 import { CHANGE_KIND_LABELS } from "../../../../../../src/shared/approvals.ts";
-import type {
-  ApprovalAsk,
-  ApprovalDecision,
-  AskReply,
-} from "../../../../../../src/shared/channels/clinic/assistants.ts";
+import type { AskReply } from "../../../../../../src/shared/channels/chat.ts";
+import type { ApprovalAsk, ApprovalDecision } from "../../../../../../src/shared/channels/clinic/askAnything.ts";
 import type { Reply } from "../../../routes/model/reply.ts";
 import type { Area } from "../../Area.ts";
 import { ChatView } from "../../ChatView.ts";

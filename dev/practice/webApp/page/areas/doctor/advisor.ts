@@ -1,5 +1,5 @@
 // The technician's chat with the advisor, and the card on which a change is approved.
-import type { ToolApproval } from "../../../../../../src/shared/channels/clinic/assistants.ts";
+import type { ToolApproval } from "../../../../../../src/shared/channels/chat.ts";
 import { isJsonObject } from "../../../../../../src/shared/json.ts";
 import type { Area } from "../../Area.ts";
 import { ChatView } from "../../ChatView.ts";

@@ -1,6 +1,6 @@
 // The wizard that sets up the connection: where it stands, and what can be done from there.
 import { byId } from "../../../../../../src/pages/shared/page.ts";
-import type { DoctorAction, DoctorState } from "../../../../../../src/shared/channels/clinic/assistants.ts";
+import type { DoctorAction, DoctorState } from "../../../../../../src/shared/channels/upkeep/doctor.ts";
 import type { AdapterId } from "../../../../../../src/shared/records/writes.ts";
 import type { Area } from "../../Area.ts";
 import { askPractice, button, element, onPress, say, tarnel } from "../../parts.ts";

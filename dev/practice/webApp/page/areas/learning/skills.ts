@@ -1,5 +1,5 @@
 import { byId } from "../../../../../../src/pages/shared/page.ts";
-import type { TaughtSkillMeta } from "../../../../../../src/shared/channels/clinic/preferences.ts";
+import type { TaughtSkillMeta } from "../../../../../../src/shared/channels/upkeep/fleet.ts";
 import type { SampleSkill } from "../../../routes/fleet/FleetService.ts";
 import type { Area } from "../../Area.ts";
 import { askPractice, button, element, onPress, row, say, sayingFailure, tarnel } from "../../parts.ts";

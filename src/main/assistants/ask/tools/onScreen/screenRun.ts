@@ -1,5 +1,5 @@
 // A run on screen that the asking page follows.
-import type { RunStart, RunSummary } from "../../../../../shared/channels/clinic/assistants.ts";
+import type { RunStart, RunSummary } from "../../../../../shared/channels/clinic/askAnything.ts";
 import type { PopularTaskId, PopularTaskResult } from "../../../../../shared/runs/popularTasks.ts";
 import { brokeOff } from "../../../../tasks/popular/ending/engineVerdict.ts";
 import type { ScreenRunner } from "../adapters.ts";

@@ -1,5 +1,6 @@
 import type { PMSAdapter } from "../../../../../shared/records/adapter.ts";
-import type { PatientSummary, PatientsSummary } from "../../../../../shared/records/patients.ts";
+import type { PatientSummary } from "../../../../../shared/records/patients.ts";
+import { noPatientsSummary } from "../../../../../shared/records/patients.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { messageOf } from "../../../../base/log.ts";
 import { countUpTo } from "../../../chat/tools.ts";
@@ -58,16 +59,7 @@ export const runGetPatientOverview: Tool = async (input, { adapterId }) => {
       partialNote = `Patient overview is unavailable right now (${messageOf(error)}). Configure the direct PMS database connection in Tarnel settings, or run Import from the Patients page.`;
     }
   }
-  return answered({
-    surface: "unknown",
-    totalCount: null,
-    sample: [],
-    cached: false,
-    coverage: "cached-subset",
-    reason: "adapter-no-overview",
-    sampleLimit,
-    partialNote,
-  } satisfies PatientsSummary);
+  return answered({ ...noPatientsSummary(partialNote), sampleLimit });
 };
 
 async function search(
