@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { readSkill } from "../../dev/practice/engine/library/skills.ts";
@@ -18,7 +17,7 @@ let program: Program;
 let webApp: Page;
 let overlay: Page;
 
-const engineHome = () => join(program.home, "engine");
+const engineHome = () => program.webApp.engineHome;
 const keepPicture = (name: string) => keepScreenPicture(program, `corrections-${name}`, overlay);
 const sees = (words: string) => shows(overlay, words);
 const press = (name: string) => overlay.getByRole("button", { name }).click();

@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { setEngineVersion } from "../../dev/practice/engine/home.ts";
@@ -19,7 +18,7 @@ const scope = { pmsId: "opendental", taskId: "read_record" };
 let program: Program;
 let page: Page;
 
-const engineHome = () => join(program.home, "engine");
+const engineHome = () => program.webApp.engineHome;
 const stored = () => readEnvelope().preferences;
 
 const keepPicture = (name: string) => keepScreenPicture(program, `rules-${name}`, page);

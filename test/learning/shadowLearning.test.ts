@@ -10,7 +10,7 @@ const recorders = (program: Program) => program.leftRunning().filter((command) =
 
 test.concurrent("from the page: consent, a pause while the agent works, a job approved, and a revoke", async () => {
   await using program = await startProgram();
-  const engineHome = join(program.home, "engine");
+  const engineHome = program.webApp.engineHome;
   const page = await program.page("main");
   await openArea(page, "Learning");
   await page.getByLabel("Watch the daily work").check();

@@ -1,23 +1,21 @@
-import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, it } from "vitest";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
-import { openArea, type Program, startProgram } from "../program.ts";
+import { type Program, startProgram } from "../program.ts";
+import { openTasksOnScreen } from "../steps/tasks.ts";
 import { actUntil, dismissPane, everythingIsBack } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
 let webApp: Page;
 
-const engineIs = (wishes: EngineWishes) => wish(join(program.home, "engine"), { paceMs: 5, ...wishes });
+const engineIs = (wishes: EngineWishes) => wish(program.webApp.engineHome, { paceMs: 5, ...wishes });
 const press = (name: string) => webApp.getByRole("button", { name, exact: true }).click();
 const pageSays = (words: string) => webApp.locator("#look-up-status").getByText(words).waitFor();
 
 beforeAll(async () => {
   program = await startProgram();
-  webApp = await program.page("main");
-  await webApp.getByLabel("Practice software").selectOption("open-dental-cua");
-  await openArea(webApp, "Tasks");
+  webApp = await openTasksOnScreen(program);
 });
 beforeEach(() => {
   program.output = "";
@@ -36,7 +34,7 @@ describe("the web app looks something up on screen", () => {
         .first()
         .isVisible(),
     );
-    letGo(join(program.home, "engine"));
+    letGo(program.webApp.engineHome);
     await pageSays("recalls.");
     await webApp.getByRole("row", { name: "Owen Whitford" }).getByText("Perio").waitFor();
     await everythingIsBack(program);
@@ -63,7 +61,7 @@ describe("the web app looks something up on screen", () => {
     await program.until("the card of the start", async () => (await program.window("overlay")).visible);
     await program.said(/\[practice\] holding/);
     await actUntil(program, { kind: "wheel" }, () => /\[cua-avail\] \[agentic\] paused/.test(program.output));
-    letGo(join(program.home, "engine"));
+    letGo(program.webApp.engineHome);
     await pageSays("open times tomorrow.");
     await everythingIsBack(program);
   });

@@ -2,15 +2,15 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { dayFromToday } from "../../dev/practice/day.ts";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
-import { openArea, type Program, startProgram } from "../program.ts";
-import { shows } from "../steps/tasks.ts";
+import { type Program, startProgram } from "../program.ts";
+import { openTasksOnScreen, shows } from "../steps/tasks.ts";
 import { actUntil, dismissPane, everythingIsBack, makeTrouble } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
 let webApp: Page;
 
-const engineHome = () => `${program.home}/engine`;
+const engineHome = () => program.webApp.engineHome;
 const engineIs = (wishes: EngineWishes) => wish(engineHome(), { paceMs: 20, ...wishes });
 const keepPicture = (name: string, page = webApp) => keepScreenPicture(program, `tasks-${name}`, page);
 const pageSays = (words: string) => webApp.locator("#task-status").getByText(words).waitFor();
@@ -31,9 +31,7 @@ async function startHeldSync(): Promise<Page> {
 
 beforeAll(async () => {
   program = await startProgram();
-  webApp = await program.page("main");
-  await webApp.getByLabel("Practice software").selectOption("open-dental-cua");
-  await openArea(webApp, "Tasks");
+  webApp = await openTasksOnScreen(program);
 });
 beforeEach(() => {
   program.output = "";

@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { dayFromToday } from "../../dev/practice/day.ts";
@@ -13,9 +12,9 @@ let webApp: Page;
 const keepPicture = (name: string, page = webApp) => keepScreenPicture(program, `patients-${name}`, page);
 
 const engineIs = (wishes: EngineWishes) =>
-  wish(join(program.home, "engine"), { paceMs: 100, patientsFirst: 3, ...wishes });
+  wish(program.webApp.engineHome, { paceMs: 100, patientsFirst: 3, ...wishes });
 
-const engineGoesOn = () => letGo(join(program.home, "engine"));
+const engineGoesOn = () => letGo(program.webApp.engineHome);
 
 /** Presses the button, and answers the page of the overlay that opens. The engine waits in its first step. */
 async function readPatients(wishes: EngineWishes = {}): Promise<Page> {

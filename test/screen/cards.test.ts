@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { expect, test } from "vitest";
 import { wish } from "../../dev/practice/engine/wishes.ts";
 import { crash, openArea, type Program, refusal, startProgram } from "../program.ts";
@@ -66,7 +65,7 @@ test("today's patients are read on the call's strip, without an overlay, until E
   await using person = await sitDown();
   await using program = await startProgram({ env: { DISPLAY: person.display } });
   await (await program.desktop()).openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });
-  wish(join(program.home, "engine"), { trouble: "hangs" });
+  wish(program.webApp.engineHome, { trouble: "hangs" });
   const page = await program.page("main");
   await tellCall(page);
   await page.getByLabel("Practice software").selectOption("open-dental-cua");
@@ -88,7 +87,7 @@ test("today's patients are read on the call's strip, without an overlay, until E
 
 test("a run on the call's strip gets its card back after a crash, and is stopped after a second", async () => {
   await using program = await startProgram();
-  wish(join(program.home, "engine"), { trouble: "hangs" });
+  wish(program.webApp.engineHome, { trouble: "hangs" });
   const page = await program.page("main");
   await tellCall(page);
   const card = await program.page("liveCall");

@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
@@ -12,7 +11,7 @@ const hasOverlay = async (program: Program) => (await program.desk()).windows.so
 async function readTodaysPatients(program: Program, wishes: EngineWishes): Promise<Page> {
   const desktop = await program.desktop();
   await desktop.openWindow({ title: "Open Dental {Admin}", exe: "OpenDental.exe" });
-  wish(join(program.home, "engine"), wishes);
+  wish(program.webApp.engineHome, wishes);
   const page = await program.page("main");
   await page.getByLabel("Practice software").selectOption("open-dental-cua");
   await page.getByRole("button", { name: "Read today's patients" }).click();

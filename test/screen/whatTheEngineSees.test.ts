@@ -11,7 +11,7 @@ const pictures = join(import.meta.dirname, "../../build/pictures");
 /** The stand-in's handles count from 1. */
 const OUR_WINDOWS = Array.from({ length: 100 }, (_, index) => index + 1);
 
-const engineOf = (program: Program) => join(program.home, "engine");
+const engineOf = (program: Program) => program.webApp.engineHome;
 const runFiles = (program: Program) =>
   readdirSync(join(program.home, "temp", "corvane-od-charts"), { recursive: true });
 const has = (overlay: Page, marks: string) => overlay.waitForSelector(`:root${marks}`, { state: "attached" });

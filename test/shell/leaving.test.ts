@@ -20,7 +20,7 @@ async function unfinishedPage(program: Program): Promise<Page> {
 }
 
 async function startEndlessRun(program: Program, page: Page): Promise<void> {
-  wish(join(program.home, "engine"), { trouble: "hangs" });
+  wish(program.webApp.engineHome, { trouble: "hangs" });
   await page.evaluate(() => void window.corvaneTarnel.listPatients("open-dental-cua").catch(() => {}));
   await program.until("the engine", async () => program.engines().length > 0);
 }

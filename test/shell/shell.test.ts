@@ -167,7 +167,7 @@ describe("the settings window", () => {
 
 it("zooming the settings leaves the overlay at its size", async () => {
   await using program = await startProgram();
-  wish(join(program.home, "engine"), { trouble: "hangs" });
+  wish(program.webApp.engineHome, { trouble: "hangs" });
   const main = await program.page("main");
   await main.evaluate(() => void window.corvaneTarnel.listPatients("open-dental-cua").catch(() => {}));
   const overlay = await program.page("overlay");

@@ -22,7 +22,7 @@ async function beginWalk(program: Program, wishes: EngineWishes, trouble?: strin
     window.corvaneTarnel.onWatchtowerBundleReady(({ dataB64: _, ...piece }) => told.push(piece));
     window.corvaneTarnel.onCuaRunFailed((notice) => told.push(notice));
   });
-  wish(join(program.home, "engine"), { paceMs: 20, ...wishes });
+  wish(program.webApp.engineHome, { paceMs: 20, ...wishes });
   if (trouble) {
     await openArea(page, "Support");
     await makeTrouble(page, trouble);
@@ -97,7 +97,7 @@ test("a large recording comes in pieces and is opened byte for byte; with one by
   await using program = await startProgram();
   const page = await beginWalk(program, { holdsAt: "Open the schedule" }, "The next run loses the network");
   const evidence = await stagedEvidence(program);
-  letGo(join(program.home, "engine"));
+  letGo(program.webApp.engineHome);
   await page.getByText("came in 4 pieces").waitFor({ state: "attached" });
   const [sealed = Buffer.of()] = program.webApp.support.uploads.values();
   expectToHold(program, sealed, evidence);
@@ -134,7 +134,7 @@ test("a program killed in the middle of a seal leaves no half bundle, and its ne
   const endless = join(watchtower(killed, "staging"), runId, "video");
   writeFileSync(endless, "");
   truncateSync(endless, 16 * 1024 ** 3);
-  letGo(join(killed.home, "engine"));
+  letGo(killed.webApp.engineHome);
   const bundles = watchtower(killed, "bundles");
   await killed.until("the seal to be under way", async () =>
     namesIn(bundles).some((name) => statSync(join(bundles, name)).size > 0),
