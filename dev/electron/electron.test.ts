@@ -104,6 +104,7 @@ test("a request carries plain data whole, refuses other things, and brings back 
   const back = "ask('echo', undefined, null, { a: [NaN, 'é'] }).then(([a, b, c]) => [a === undefined, b, String(c.a)])";
   expect(await inPage(window, back)).toEqual([true, null, "NaN,é"]);
   expect(received).toHaveBeenCalledWith(undefined, null, { a: [Number.NaN, "é"] });
+  expect(await inPage(window, "ask('echo', { a: undefined }).then(([sent]) => Object.keys(sent))")).toEqual(["a"]);
 
   const log = vi.spyOn(console, "error").mockReturnValue();
   const failure = (call: string) => inPage(window, `${call}.catch((error) => error.message)`);

@@ -47,8 +47,17 @@ export function buildWire(): Wire {
     return /^(\w+Array|DataView)$/.test(kind) ? new (Reflect.get(globalThis, kind))(read.buffer) : undefined;
   }
 
+  /** Not as a reviver of JSON's, which would take a field that is undefined out of its object. */
+  function unpackAll(value: unknown): unknown {
+    if (typeof value !== "object" || value === null) return value;
+    const fields = value as Record<string, unknown>;
+    if (typeof fields.$is === "string") return unpack(value as Packed);
+    for (const key of Object.keys(fields)) fields[key] = unpackAll(fields[key]);
+    return value;
+  }
+
   return {
     write: (value) => JSON.stringify(value, pack),
-    read: (text) => JSON.parse(text, (_, value) => (typeof value?.$is === "string" ? unpack(value) : value)),
+    read: (text) => unpackAll(JSON.parse(text)),
   };
 }

@@ -19,6 +19,16 @@ export async function locatePms(pms: UniversalPmsDescriptor, facet?: SyncFacet):
   return pms.targetKind === "web" ? locateTab(pms) : locateProgram(pms, facet);
 }
 
+/** The window that a task begins in, where that isn't the suite's own. */
+export function anchorOverrideFor(pms: UniversalPmsDescriptor, facet?: SyncFacet) {
+  return (facet && pms.focusOverrides?.[facet]) ?? pms.defaultFocusOverride;
+}
+
+/** Such a window serves every task that has none of its own, and a computer may well be without it. */
+export function anchorIsDefault(pms: UniversalPmsDescriptor, facet?: SyncFacet): boolean {
+  return pms.defaultFocusOverride !== undefined && !(facet && pms.focusOverrides?.[facet]);
+}
+
 async function locateTab(pms: UniversalPmsDescriptor): Promise<Whereabouts> {
   const { displayName: name, windowTitlePattern, urlHostPattern = "" } = pms;
   const { availability, hwnd } = await detectBrowserWindow(windowTitlePattern, urlHostPattern);
@@ -55,11 +65,10 @@ async function anchorOn(pms: UniversalPmsDescriptor, facet?: SyncFacet): Promise
 
 async function focusFirstWindow(pms: UniversalPmsDescriptor, facet?: SyncFacet): Promise<FocusResult> {
   const gentle = pms.gentleFocus;
-  const own = facet && pms.focusOverrides?.[facet];
-  const override = own ?? pms.defaultFocusOverride;
+  const override = anchorOverrideFor(pms, facet);
   if (override) {
     const { exeNamesWithoutExt, titlePattern = null, windowLabel = "default" } = override;
-    const requireTitle = !own && titlePattern !== null;
+    const requireTitle = anchorIsDefault(pms, facet) && titlePattern !== null;
     const focused = await resolveNativeFocusWindow(exeNamesWithoutExt, titlePattern, { gentle, requireTitle });
     if (focused.hwnd || !requireTitle) return focused;
     log("cua", `no ${windowLabel} window on this computer — anchoring on the suite window as before`);

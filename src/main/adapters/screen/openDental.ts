@@ -1,4 +1,6 @@
+import type { Patient } from "../../../shared/records/patients.ts";
 import { coreJobFor } from "../../../shared/runs/coreJobs.ts";
+import { parseChartsJsonl } from "../../engine/rows/chartRows.ts";
 import { OPEN_DENTAL_CUA_SYNC_MANIFEST } from "../syncManifests.ts";
 import { type ScreenPms, screenCapabilities, statusMap } from "./screenPms.ts";
 import {
@@ -44,6 +46,11 @@ export const openDental: ScreenPms = {
   friendlyError: (result) => composeFriendlyError(result, friendlyErrors, toSentenceCase),
   coreJob: coreJobFor("import-todays-charts"),
 };
+
+/** The patients in a file that a walk through Open Dental has left. */
+export function parseOpenDentalChartsJsonl(jsonlPath: string): Promise<Patient[]> {
+  return parseChartsJsonl(jsonlPath, openDental.descriptor.id, openDental.mapStatus);
+}
 
 const friendlyErrors: FriendlyError[] = [
   {

@@ -9,6 +9,7 @@ export interface EscStop {
   keydown(keycode: number, inputFlightActive: boolean): "armed" | "ignored";
   flightStarted(): "dropped" | "none";
   pending(): boolean;
+  fired(): boolean;
   stop(): void;
 }
 
@@ -17,7 +18,8 @@ export interface EscStop {
  * no input of the agent begins within the moment after it.
  */
 export function createEscStop({ cancel }: { cancel: () => void }): EscStop {
-  let over = false;
+  let active = true;
+  let fired = false;
   let pending: NodeJS.Timeout | null = null;
 
   function drop(): boolean {
@@ -29,18 +31,19 @@ export function createEscStop({ cancel }: { cancel: () => void }): EscStop {
 
   return {
     keydown(keycode, inputFlightActive) {
-      if (over || pending || inputFlightActive || keycode !== ESCAPE_KEYCODE) return "ignored";
+      if (!active || fired || pending || inputFlightActive || keycode !== ESCAPE_KEYCODE) return "ignored";
       pending = setTimeout(() => {
         pending = null;
-        over = true;
+        fired = true;
         cancel();
       }, ESC_CONFIRM_MS);
       return "armed";
     },
     flightStarted: () => (drop() ? "dropped" : "none"),
     pending: () => pending !== null,
+    fired: () => fired,
     stop() {
-      over = true;
+      active = false;
       drop();
     },
   };

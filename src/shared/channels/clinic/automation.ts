@@ -13,6 +13,9 @@ export type Backdrop = { dataUrl: string; rect?: Rect; seq?: number } | { clear:
 /** The screen as the engine last saw it. The seed comes first, if there is one, and lasts until the engine has looked. */
 export type LiveBackdrop = { dataUrl: string; rect: Rect; seq: number; seed?: true } | { seed: true; none: true };
 
+/** A field that is taken in any form, and may be missing. */
+const anything = z.unknown().optional();
+
 const reply = politely(everyPageOfOurs);
 const sideWindows = politely(only("overlay", "live-call", "snippet"));
 const overlay = politely(only("overlay"));
@@ -21,7 +24,7 @@ const overlay = politely(only("overlay"));
 export const automationChannels = {
   CANCEL_AUTOMATION: request("tarnel:automation:cancel", anyPage).gives<{ ok: true; killed: number }>(),
   ANSWER_AUTOMATION: request("tarnel:automation:answer", reply)
-    .takes(z.object({ choice: z.unknown().transform((choice) => (choice == null ? "" : String(choice))) }))
+    .takes(z.object({ choice: anything.transform((choice) => (choice == null ? "" : String(choice))) }))
     .gives<Ok>(),
   RETRY_AUTOMATION: request("tarnel:automation:retry", reply).gives<Ok>(),
   DISMISS_AUTOMATION: request("tarnel:automation:dismiss", reply).gives<Ok>(),
@@ -35,13 +38,13 @@ export const automationChannels = {
   OVERLAY_PAINTED: request("tarnel:automation:painted", anyPage).gives<Ok>(),
   OVERLAY_CHROME_RECTS: notice("tarnel:automation:chromeRects", overlay, z.object({ rects: z.unknown() })),
   SET_OVERLAY_MOUSE_INTERACTIVE: request("tarnel:automation:setMouseInteractive", sideWindows)
-    .takes(z.object({ interactive: z.unknown().transform(Boolean) }))
+    .takes(z.object({ interactive: anything.transform(Boolean) }))
     .gives<Ok>(),
   OVERLAY_TEXT_ENTRY: request("tarnel:automation:textEntry", overlay)
-    .takes(z.object({ active: z.unknown(), focus: z.unknown() }))
+    .takes(z.object({ active: anything, focus: anything }))
     .gives<{ ok: true; focused: boolean } | { ok: false }>(),
   SET_OVERLAY_GROW: request("tarnel:automation:setGrow", overlay)
-    .takes(z.object({ extraPx: z.unknown().transform((px) => (Number.isFinite(Number(px)) ? Number(px) : 0)) }))
+    .takes(z.object({ extraPx: anything.transform((px) => (Number.isFinite(Number(px)) ? Number(px) : 0)) }))
     .gives<Ok>(),
   START_OVERLAY_DRAG: request("tarnel:automation:startDrag", sideWindows).gives<Ok>(),
   END_OVERLAY_DRAG: request("tarnel:automation:endDrag", sideWindows).gives<Ok>(),

@@ -56,9 +56,13 @@ function rowToRisk(row: ScanRow, recall: RecallSummary | null): TendwellRiskRow 
   };
 }
 
+export function tendwellRecallAvailable(database: Database): Promise<boolean> {
+  return optionalSchemaAvailable(database, TENDWELL_OPTIONAL_SCHEMA);
+}
+
 /** Each patient's recall that is due first; one without a due date only where there is no other. */
 async function loadTendwellRecall(database: Database): Promise<Map<string, RecallSummary> | null> {
-  if (!(await optionalSchemaAvailable(database, TENDWELL_OPTIONAL_SCHEMA))) return null;
+  if (!(await tendwellRecallAvailable(database))) return null;
   const rows = await database.rows<RecallRow>(
     `SELECT r.PatNum, r.DateDue, r.RecallInterval, rt.Description
      FROM recall r LEFT JOIN recalltype rt ON rt.RecallTypeNum = r.RecallTypeNum

@@ -9,6 +9,16 @@ export interface ZOrderRead {
   popup: string | null;
 }
 
+/** A window of the stack. Only of the shell's own is more known than its class. */
+interface ZOrderEntry {
+  hwnd: WindowHandle;
+  className: string;
+  visible: boolean;
+  rect: ScreenRect | null;
+  /** There, but not drawn. */
+  cloaked: boolean;
+}
+
 const TASKBAR_CLASSES = ["Shell_TrayWnd", "Shell_SecondaryTrayWnd"];
 
 /** The shell's pop-ups, from the Start menu of earlier Windows versions to the flyouts of Windows 11. */
@@ -26,26 +36,28 @@ const MAX_WALK = 600;
 const WS_EX_TOPMOST = 0x8;
 const HWND_TOPMOST: WindowHandle = "-1";
 
-/** Walks the windows that lie above ours, asking of each only what the answer needs. */
 export function zOrderNow(ours: WindowHandle, ourRect: ScreenRect): ZOrderRead {
-  const screen = desktop();
-  let taskbarHwnd: WindowHandle | null = null;
-  let popup: string | null = null;
-  let hwnd = screen.windowBelow(null);
-  for (let walked = 0; walked < MAX_WALK && hwnd !== "0" && hwnd !== ours; walked += 1) {
-    const className = screen.className(hwnd);
-    if (TASKBAR_CLASSES.includes(className)) {
-      if (screen.isVisible(hwnd) && overlaps(screen.windowRect(hwnd), ourRect)) taskbarHwnd ??= hwnd;
-    } else if (EXPLORER_POPUP_CLASSES.includes(className)) {
-      if (screen.isVisible(hwnd) && !screen.isCloaked(hwnd)) popup ??= className;
-    }
-    hwnd = screen.windowBelow(hwnd);
-  }
-  return { taskbar: taskbarHwnd ? "above" : hwnd === ours ? "clear" : "unknown", taskbarHwnd, popup };
+  return readZOrder(walkDownTo(ours), ours, ourRect);
 }
 
 export function taskbarOverWindowNow(ours: WindowHandle, ourRect: ScreenRect): ZOrderRead["taskbar"] {
-  return zOrderNow(ours, ourRect).taskbar;
+  return taskbarOverWindow(walkDownTo(ours), ours, ourRect);
+}
+
+/** What lies over our window in a stack of windows, the topmost first. */
+export function readZOrder(entries: ZOrderEntry[], ours: WindowHandle, ourRect: ScreenRect): ZOrderRead {
+  const ourPlace = entries.findIndex(({ hwnd }) => hwnd === ours);
+  const above = (ourPlace < 0 ? entries : entries.slice(0, ourPlace)).filter((each) => each.visible && !each.cloaked);
+  const taskbar = above.find(({ className, rect }) => TASKBAR_CLASSES.includes(className) && overlaps(rect, ourRect));
+  return {
+    taskbar: taskbar ? "above" : ourPlace < 0 ? "unknown" : "clear",
+    taskbarHwnd: taskbar?.hwnd ?? null,
+    popup: above.find(({ className }) => EXPLORER_POPUP_CLASSES.includes(className))?.className ?? null,
+  };
+}
+
+export function taskbarOverWindow(entries: ZOrderEntry[], ours: WindowHandle, ourRect: ScreenRect) {
+  return readZOrder(entries, ours, ourRect).taskbar;
 }
 
 /** A pop-up that a person has open is never covered. */
@@ -60,6 +72,23 @@ export function placeJustAbove(hwnd: WindowHandle, target: WindowHandle): boolea
   if (neighbour === hwnd) return true;
   const isTopmost = neighbour !== "0" && ((screen.extendedStyle(neighbour) ?? 0) & WS_EX_TOPMOST) !== 0;
   return screen.placeBelow(hwnd, isTopmost ? neighbour : HWND_TOPMOST);
+}
+
+/** This is done every second, so each window is asked only what the answer needs. */
+function walkDownTo(ours: WindowHandle): ZOrderEntry[] {
+  const screen = desktop();
+  const entries: ZOrderEntry[] = [];
+  let hwnd = screen.windowBelow(null);
+  while (entries.length < MAX_WALK && hwnd !== "0" && hwnd !== ours) {
+    const className = screen.className(hwnd);
+    const isTaskbar = TASKBAR_CLASSES.includes(className);
+    const visible = (isTaskbar || EXPLORER_POPUP_CLASSES.includes(className)) && screen.isVisible(hwnd) === true;
+    const rect = visible && isTaskbar ? screen.windowRect(hwnd) : null;
+    entries.push({ hwnd, className, visible, rect, cloaked: visible && !isTaskbar && screen.isCloaked(hwnd) });
+    hwnd = screen.windowBelow(hwnd);
+  }
+  if (hwnd === ours) entries.push({ hwnd, className: "", visible: true, rect: null, cloaked: false });
+  return entries;
 }
 
 function overlaps(a: ScreenRect | null, b: ScreenRect): boolean {
