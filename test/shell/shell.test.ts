@@ -26,7 +26,7 @@ describe("the agreement", () => {
 
   it("ends the program when it is declined", async () => {
     await using program = await startProgram({ agreed: false });
-    await pressLast(await program.page("agreement"), "Decline");
+    await pressLast(await program.page("agreement"), "Decline and quit");
     expect(await program.ended()).toBe(0);
   });
 });
