@@ -12,6 +12,7 @@ import { buildProgram, WITH_PRACTICE } from "./build.ts";
 import { checkOutInPractice } from "./practice/checkout.ts";
 import { startPracticeDatabase } from "./practice/database/practice.ts";
 import { learnCatalogue } from "./practice/engine/home.ts";
+import { wish, wishForNextRun } from "./practice/engine/wishes.ts";
 import { livingIn, pointedAt } from "./practice/environment.ts";
 import { microphoneFile } from "./practice/sound/microphone.ts";
 import { installInPractice } from "./practice/updates/installed.ts";
@@ -43,8 +44,10 @@ const laidOut = installed ?? checkOutInPractice(home);
 if ("engineHome" in laidOut) webApp.engineHome = laidOut.engineHome;
 learnCatalogue(webApp.engineHome);
 webApp.home = home;
-// Every start begins in a silent room.
+// Every start begins in a silent room, and with an engine that nobody has broken.
 rmSync(microphoneFile(home), { force: true });
+wish(webApp.engineHome, {});
+wishForNextRun(webApp.engineHome, {});
 
 let program: ChildProcess | undefined;
 for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => program?.kill(signal));
