@@ -1,3 +1,4 @@
+import type { InputEvent } from "../../../src/main/platform/contract.ts";
 import { practiceDesktopKey } from "../../../src/main/platform/desktop.ts";
 import type { PracticeDesktop } from "../../practice/desktop/PracticeDesktop.ts";
 import type { SoftwareName } from "../../practice/desktop/software.ts";
@@ -49,6 +50,8 @@ export interface Orders {
   scroll?: Scroll;
   /** A key for the focused window, by its name in the browser. */
   key?: string;
+  /** What Windows tells all who listen to keyboard and mouse: it pauses a run, or stops it. */
+  heard?: InputEvent;
   displays?: DisplayFacts[];
   /** For how long nobody has touched the workstation. */
   idleSeconds?: number;
@@ -118,6 +121,7 @@ export async function follow({
   if (world.microphone) plugMicrophone(world.microphone === "plugged in");
   if (world.notification) clickNotification(world.notification);
   if (world.gpu !== undefined) app.setGpuCompositing(world.gpu);
+  if (world.heard) practiceDesktop()?.personActs(world.heard);
   if (world.agent) await actInPms(world.agent);
   if (displays) screen.arrange(displays);
   if (answer !== undefined) answerBox(answer);
