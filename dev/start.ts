@@ -39,6 +39,8 @@ const [database] = await Promise.all([
 const webApp = await startWebApp(USUAL_PORT).catch(() => startWebApp());
 console.log(`The practice's web app runs at ${webApp.origin}`);
 webApp.database = database?.login ?? null;
+// An installer or a repair's latch from last time would belong to an update server that is gone.
+if (asInstalled) rmSync(home, { recursive: true, force: true });
 const installed = asInstalled ? await installInPractice(home, webApp) : null;
 const laidOut = installed ?? checkOutInPractice(home);
 if ("engineHome" in laidOut) webApp.engineHome = laidOut.engineHome;

@@ -195,6 +195,11 @@ export class Program {
     return (await this.#fetch(`${desk}/state`)).json() as Promise<DeskState>;
   }
 
+  /** Where a person's browser finds the desk. */
+  async deskAddress(): Promise<string> {
+    return (await this.#doors).desk;
+  }
+
   /** The main process's timers that are still to fire, each by the beginning of what it will call. */
   async timers(): Promise<string[]> {
     const { desk } = await this.#doors;

@@ -1,7 +1,9 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { startBrowser } from "../../dev/gallery/openOverlay.ts";
 import { dayFromToday } from "../../dev/practice/day.ts";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
+import { PATIENCE_MS } from "../patience.ts";
 import { crash, type Program, startProgram } from "../program.ts";
 import { actUntil, everythingIsBack, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
@@ -62,9 +64,18 @@ describe("a receptionist reads today's patients from the screen", () => {
     await everythingIsBack(program);
   });
 
-  it("presses Esc, and the agent stops", async () => {
+  it("presses Esc on the desk, and the agent stops", async ({ onTestFinished }) => {
+    const browser = await startBrowser();
+    onTestFinished(() => browser.close());
+    const desk = await browser.newPage();
+    // Nobody looks at its picture, which costs a core.
+    await desk.route("**/screen.png", () => {});
+    await desk.goto(await program.deskAddress(), { timeout: PATIENCE_MS });
     const overlay = await readPatients();
-    await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You stopped this run").isVisible());
+    await program.until("the agent to heed Esc", async () => {
+      await desk.keyboard.press("Escape");
+      return overlay.getByText("You stopped this run").isVisible();
+    });
     await keepPicture("5-stopped", overlay);
     expect(program.engines()).toEqual([]);
     await pressLast(overlay, "Dismiss");
