@@ -48,7 +48,7 @@ if (tarnel) {
       cards: [records],
     },
     Tasks: {
-      about: "Jobs that the agent does on screen while you watch. Esc stops it.",
+      about: 'Jobs that the agent does while you watch; Esc stops it. Choose a software "on screen" above.',
       cards: [popularTasks, routines, lookUps, receipts],
     },
     Visit: {
