@@ -226,6 +226,9 @@ export class Program {
   /** Waits for a message box and presses a button of it; answers what it said. */
   async answer(button: string): Promise<string> {
     const question = await this.until("a message box", async () => (await this.desk()).questions[0]);
+    // No person is quicker than the page, which is still to hear that its refusal stands. What it says then would
+    // call the next attempt off.
+    await (await this.page("main")).evaluate("0");
     await this.order({ answer: button });
     return `${question.message} ${question.detail}`.trim();
   }

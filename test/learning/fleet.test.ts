@@ -6,6 +6,7 @@ import { wish } from "../../dev/practice/engine/wishes.ts";
 import { syncFleetState } from "../../src/main/fleet/syncState.ts";
 import { noteSaved } from "../../src/main/preferences/ledgers/adjustments.ts";
 import { listPrefs } from "../../src/main/preferences/store.ts";
+import { PATIENCE_MS } from "../patience.ts";
 import { openArea, type Program, startProgram } from "../program.ts";
 import { everythingIsBack, makeTrouble, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
@@ -78,7 +79,7 @@ describe("what one clinic learned, all may use", () => {
     await (await program.desktop()).openSoftware("AbelDent");
     const { skillJson } = program.webApp.fleet.sampleSkill("abeldent", "calendar_sync");
     await page.evaluate((json) => window.corvaneTarnel.fleetInstallSkill(json), skillJson);
-    await program.said(/abeldent::calendar_sync: verify run succeeded/, 150_000);
+    await program.said(/abeldent::calendar_sync: verify run succeeded/, 2 * PATIENCE_MS);
     await everythingIsBack(program);
   });
 

@@ -91,7 +91,8 @@ describe("the web app's page", () => {
     program.webApp.account.stagingAnswer = { allowed: "yes" };
     expect(await toStaging()).toMatchObject({ ok: false });
     program.webApp.account.stagingAnswer = { allowed: true };
-    expect(await toStaging()).toEqual({ ok: true });
+    const [switched] = await Promise.all([toStaging(), page.waitForEvent("load")]);
+    expect(switched).toEqual({ ok: true });
     expect(settingsOf(program)).toMatchObject({ appTarget: "staging" });
 
     await page.getByText("Inside Tarnel").waitFor();

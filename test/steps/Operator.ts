@@ -2,7 +2,6 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { tarnelMachineLabel } from "../../src/main/watchtower/incidents/incident.ts";
 import type { WatchtowerCommandResult, WatchtowerCommandVerb } from "../../src/shared/channels/upkeep/watchtower.ts";
-import { PATIENCE_MS } from "../patience.ts";
 import type { Program } from "../program.ts";
 
 let commands = 0;
@@ -26,14 +25,14 @@ export class Operator {
   }
 
   /** What follows an "acked", as the operator's section shows it. */
-  async laterResult({ commandId }: WatchtowerCommandResult, limitMs = PATIENCE_MS) {
+  async laterResult({ commandId }: WatchtowerCommandResult) {
     const shown = () =>
       this.#page.evaluate((id) => {
         const rows = [...document.querySelectorAll<HTMLTableRowElement>("#command-results tbody tr")];
         const row = rows.find(({ cells }) => cells[0]?.textContent === id && cells[1]?.textContent !== "acked");
         return row?.cells[2]?.textContent;
       }, commandId);
-    return JSON.parse(await this.#program.until(`the later result of ${commandId}`, shown, limitMs));
+    return JSON.parse(await this.#program.until(`the later result of ${commandId}`, shown));
   }
 
   /** Asks for a bundle, and opens the one that the page uploads then. */

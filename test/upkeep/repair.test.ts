@@ -4,8 +4,6 @@ import { expect, test } from "vitest";
 import { installs, startAt, stateFile } from "../support/installedProgram.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
-const LONG_MS = 120_000;
-
 test.concurrent("a deleted engine is found by two probes and reinstalled; the next process judges that and answers", async () => {
   await using program = await startAt(2, { holding: ["runtime check", "repair notice"] });
   program.updates.program.damageRuntime();
@@ -14,8 +12,8 @@ test.concurrent("a deleted engine is found by two probes and reinstalled; the ne
   const resources = join(program.home, "Programs/Corvane Tarnel/resources");
   await desktop.startProcess({ exe: "ffmpeg.exe", path: join(resources, "cua-runtime/tools/ffmpeg.exe") });
   await program.release("runtime check");
-  await program.said(/FAILED the import probe \(fail, then fail\)/, LONG_MS);
-  await program.said(/installer Tarnel-Setup-1\.0\.0\.exe verified/, LONG_MS);
+  await program.said(/FAILED the import probe \(fail, then fail\)/);
+  await program.said(/installer Tarnel-Setup-1\.0\.0\.exe verified/);
   const overlay = await program.page("overlay");
   await overlay.getByText("Corvane is repairing its installation.").first().waitFor();
   await keepScreenPicture(program, "repair-notice", overlay);
@@ -30,7 +28,7 @@ test.concurrent("a deleted engine is found by two probes and reinstalled; the ne
   const commanded = JSON.stringify({ ...latch, pendingCommandId: "command-7" });
   writeFileSync(join(next.userData, "app-update/runtime-repair.json"), commanded);
   await next.release("runtime check");
-  await next.said(/relaunched after the repair install[\s\S]*repair of 1\.0\.0 worked/, LONG_MS);
+  await next.said(/relaunched after the repair install[\s\S]*repair of 1\.0\.0 worked/);
   await (await next.page("main")).getByText("Command command-7 done: repaired").first().waitFor();
   expect(stateFile(next, "runtime-repair.json")).toMatchObject({ attempts: 0, successes: 1, awaitingVerdict: false });
 });
@@ -42,17 +40,17 @@ test.concurrent("a run that misses the engine starts a repair, and one that does
   const leftover = join(program.userData, "app-update/repair-download");
   mkdirSync(leftover);
   await program.release("runtime check");
-  await program.until("the launch probe", async () => !existsSync(leftover), LONG_MS);
+  await program.until("the launch probe", async () => !existsSync(leftover));
   program.updates.program.publish({ version: "1.0.0", installer: "brings no engine" });
   program.updates.program.damageRuntime();
   const page = await program.page("main");
   await page.evaluate(() => void window.corvaneTarnel.listPatients("open-dental-cua").catch(() => {}));
-  await program.said(/import error confirmed by the vendored probe[\s\S]*installer spawned/, LONG_MS);
+  await program.said(/import error confirmed by the vendored probe[\s\S]*installer spawned/);
   await program.kill();
 
   await using next = await program.next("installer");
   await next.order({ idleSeconds: 120 });
   await next.release("runtime check");
-  await next.said(/did NOT fix the runtime[\s\S]*repair: declined: latch_gave_up/, LONG_MS);
+  await next.said(/did NOT fix the runtime[\s\S]*repair: declined: latch_gave_up/);
   expect(installs(next)).toHaveLength(1);
 });

@@ -188,7 +188,7 @@ test("a page that throws, talks rubbish, hangs or goes elsewhere while it is ask
     request.send();`);
   await minutesUntil(program, "reload waits: page-silent (page silent after answering: timeout)");
   await program.order({ clockAheadMs: 10 * MINUTE, hurryMs: MINUTE });
-  await program.said(/reload waits: page-refused \(page silent: timeout, silent hold over\)/, 2 * MINUTE);
+  await program.said(/reload waits: page-refused \(page silent: timeout, silent hold over\)/);
   await program.order({ idleSeconds: 0 });
   await (await held.promise).fulfill({ body: "" });
   await minutesUntil(program, "(page busy: transcribing)");
