@@ -163,7 +163,7 @@ describe("a person has a say in how the agent works", () => {
     await press("Tell me what to do");
     await sees("What should I have done differently?");
     await keepPicture("10-walk-picker");
-    await pressLast(overlay, "Something else");
+    await pressLast(overlay, "Something else — I'll write it out in Corvane");
     await everythingIsBack(program);
     await webApp.getByText('Write your rule for "Read record"').waitFor();
     await openArea(webApp, "Learning");
