@@ -22,7 +22,7 @@ import { listenToVisit, startVisitWhenOffered, tellCall } from "../steps/visit.t
 import { installs, offer, startAt } from "../support/installedProgram.ts";
 import { everythingIsBack, press, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
-import { expectNoPatientNamed, leftovers, untilNone } from "./traces.ts";
+import { expectNoPatientNamed, leftoverFiles, leftovers, untilNone } from "./traces.ts";
 
 /** One workstation through one day, scene by scene. The program in it is replaced by a kill and by an update. */
 export class Clinic implements AsyncDisposable {
@@ -39,13 +39,16 @@ export class Clinic implements AsyncDisposable {
     this.#practice = this.#all.adopt(openDatabase(database), (practice) => practice.close());
     const settings = { roomListener: { enabled: false }, teach: { enabled: true } };
     await this.#workWith(await startAt(9, { database, settings }));
-    await this.#noteTimersAtRest();
+    await this.#hasLookedAtBothFeeds();
+    this.#timersAtRest = await this.#program.timers();
   }
 
   async theScheduleIsSynced(): Promise<void> {
     this.#engineIs({});
     await this.#page.getByLabel("Practice software").selectOption("open-dental-cua");
     await askForTask(this.#page, "sync-calendar");
+    await this.#program.said(/begins sync-calendar/);
+    await this.#program.said(/ends sync-calendar/);
     await this.#page.locator("#task-rows").getByText("Whitford").waitFor();
     await everythingIsBack(this.#program);
   }
@@ -85,11 +88,12 @@ export class Clinic implements AsyncDisposable {
   }
 
   async aNoteFailsIsCorrectedAndIsWritten(): Promise<void> {
+    await using _cards = await this.#program.hold("settle card", "unanswered pane");
     const reason = "The chart of Amélie Tremblay takes no note of this type.";
     this.#engineIs({ fails: { reason, at: "Type the note" }, says: `[agentic] ${reason}` });
     await askForTask(this.#page, "write-note");
     let overlay = await this.#program.page("overlay");
-    await this.#program.until("the incident", async () => this.#incidents.length > 0);
+    await this.#failedRun();
     await shows(overlay, "takes no note of this type");
     await press(overlay, "Show me how instead");
     await press(overlay, "Tell me what to do");
@@ -135,7 +139,7 @@ export class Clinic implements AsyncDisposable {
     const operator = this.#operator();
     const ping = await operator.send("ping");
     expect(ping.result).toMatchObject({ pong: true, tarnel_version: "1.0.0", room_listener: { enabled: true } });
-    const files = await operator.fetchFiles("pull_bundle", { run_id: this.#incidents[0]?.run_id });
+    const files = await operator.fetchFiles("pull_bundle", { run_id: await this.#failedRun() });
     expect(files["stderr.log"]).toContain("takes no note of this type");
   }
 
@@ -150,6 +154,8 @@ export class Clinic implements AsyncDisposable {
     await this.#program.kill();
     await this.#replaceProgram("person");
     await this.#program.said(/startup sweep: 1 orphan run\(s\) sealed/);
+    // At once, not only when the next run happens to tidy up.
+    expect(leftoverFiles(this.#program)).not.toContainEqual(expect.stringContaining("suspend.signal"));
     await this.#program.said(/\[app-update\] downloaded/);
     await pressLast(await this.#program.page("updateCard"), "Later");
     expect(this.#notes()).toHaveLength(1);
@@ -168,20 +174,28 @@ export class Clinic implements AsyncDisposable {
     await this.#replaceProgram("installer");
     expect(installs(this.#program)).toHaveLength(1);
     await this.#page.getByText("Inside Tarnel 1.0.1").waitFor();
-    await this.#noteTimersAtRest();
+    await this.#hasLookedAtBothFeeds();
+    // After an install it looks after its shortcuts for ten minutes.
+    await this.#program.order({ hurryMs: 10 * 60_000 });
   }
 
   async closes(): Promise<void> {
     expect(await this.#program.quit()).toBe(0);
     await untilNone("Running after the quit", async () => this.#program.leftRunning());
+    expect(leftoverFiles(this.#program)).toEqual([]);
   }
 
   nothingIsLeftOver(): Promise<void> {
-    return untilNone("Left over", () => leftovers(this.#program, this.#timersAtRest));
+    return untilNone("Left over", () => leftovers(this.#program, this.#page, this.#timersAtRest));
   }
 
   noPatientIsNamed(): void {
     expectNoPatientNamed(this.#program, this.#incidents);
+  }
+
+  /** By the Tarnel that ran last. */
+  get said(): string {
+    return this.#program?.output ?? "";
   }
 
   [Symbol.asyncDispose](): Promise<void> {
@@ -203,11 +217,16 @@ export class Clinic implements AsyncDisposable {
     await untilNone("Running on from the Tarnel before", async () => old.leftRunning());
   }
 
-  /** Once it has had its first look at both feeds, all that it repeats through the day is planned. */
-  async #noteTimersAtRest(): Promise<void> {
+  /** By then, all that it repeats through the day is planned. */
+  async #hasLookedAtBothFeeds(): Promise<void> {
     await this.#program.said(/\[web-refresh\] baseline/);
     await this.#program.said(/\[app-update\] up to date/);
-    this.#timersAtRest = await this.#program.timers();
+  }
+
+  /** Its id. A busy machine may have had other incidents before. */
+  #failedRun(): Promise<string> {
+    const ofTheNote = ({ error_code }: WatchtowerIncident) => error_code === "contract_fail";
+    return this.#program.until("the note's incident", async () => this.#incidents.find(ofTheNote)?.run_id);
   }
 
   #operator(): Operator {

@@ -15,8 +15,9 @@ async function morning(clinic: Clinic): Promise<void> {
   await clinic.aNoteFailsIsCorrectedAndIsWritten();
 }
 
-test.concurrent("a day in the clinic", async () => {
+test.concurrent("a day in the clinic", async ({ onTestFailed }) => {
   await using clinic = new Clinic();
+  onTestFailed(() => void process.stderr.write(clinic.said));
   await morning(clinic);
   await clinic.aCallComesInDuringARun();
   await clinic.theRunAndTheCallEnd();
@@ -29,8 +30,9 @@ test.concurrent("a day in the clinic", async () => {
   clinic.noPatientIsNamed();
 });
 
-test.concurrent("the same day, with a kill in its middle", async () => {
+test.concurrent("the same day, with a kill in its middle", async ({ onTestFailed }) => {
   await using clinic = new Clinic();
+  onTestFailed(() => void process.stderr.write(clinic.said));
   await morning(clinic);
   await clinic.aCallComesInDuringARun();
   await clinic.tarnelIsKilledAndStartedAgain();

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { startProgram } from "../program.ts";
-import { listenToVisit, startVisitWhenOffered } from "../steps/visit.ts";
+import { listenToVisit, startVisitWhenOffered, switchListenerOn } from "../steps/visit.ts";
 
 test.concurrent("a visit is heard, checked by the page, offered, and recorded", async () => {
   await using program = await startProgram({ settings: { roomListener: { enabled: false } } });
@@ -24,8 +24,10 @@ test.concurrent("a visit is heard, checked by the page, offered, and recorded", 
 });
 
 test.concurrent("the settings show both switches at work, and closing the last window ends it all", async () => {
-  await using program = await startProgram();
-  await (await program.page("main")).getByRole("button", { name: "Settings" }).click();
+  await using program = await startProgram({ settings: { roomListener: { enabled: false } } });
+  const page = await program.page("main");
+  await switchListenerOn(program, page);
+  await page.getByRole("button", { name: "Settings" }).click();
   const settings = await program.page("settings");
   const desktop = await program.desktop();
 

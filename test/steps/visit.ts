@@ -12,8 +12,16 @@ import { pressLast } from "../support/onScreen.ts";
 export async function listenToVisit(program: Program, page: Page): Promise<void> {
   playIntoMicrophone(program.home, SOUNDS.visit());
   await openArea(page, "Visit");
+  await switchListenerOn(program, page);
+}
+
+/** The first sound has ten seconds by the clock, and a busy machine needs more to open the page: the clock waits for it. */
+export async function switchListenerOn(program: Program, page: Page): Promise<void> {
   await page.evaluate(() => window.corvaneTarnel.saveSettings({ roomListener: { enabled: true } }));
-  await program.said(/microphone open \(16000 Hz\)/, 2 * PATIENCE_MS);
+  await program.said(/capture start/);
+  await program.order({ clockStands: true });
+  await program.said(/microphone open \(16000 Hz\)/);
+  await program.order({ clockStands: false });
 }
 
 /** Waits in real time: the detector wants three quarters of a minute of talk. */

@@ -17,3 +17,10 @@ export function putClockAhead(ms: number): void {
   process.env.STAND_IN_CLOCK_AHEAD_MS = String(aheadMs);
   Date.now = () => trueNow() + aheadMs;
 }
+
+/** `Date.now` stands still, or goes on from where it stood. */
+export function stopClock(stands: boolean): void {
+  const now = Date.now();
+  if (stands) Date.now = () => now;
+  else putClockAhead(now - trueNow() - aheadMs);
+}

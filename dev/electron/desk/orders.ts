@@ -12,7 +12,7 @@ import { clickNotification, notifications } from "../workstation/Notification.ts
 import { powerMonitor } from "../workstation/powerMonitor.ts";
 import { type DisplayFacts, screen } from "../workstation/screen.ts";
 import { opened } from "../workstation/shell.ts";
-import { putClockAhead, zoneAtHour } from "./clock.ts";
+import { putClockAhead, stopClock, zoneAtHour } from "./clock.ts";
 import { moveTo, pressAt, pressKey, type Scroll, scrollAt } from "./hands.ts";
 import { type AgentAct, actInPms } from "./otherPrograms.ts";
 import { hurry, slow } from "./timers.ts";
@@ -67,6 +67,8 @@ export interface Orders {
   localHour?: number;
   /** The clock jumps ahead by this much. Timers stay as they are. */
   clockAheadMs?: number;
+  /** The clock stands still, or goes on. Timers stay as they are. */
+  clockStands?: boolean;
   /** Presses the cross of the window with this name. */
   close?: string;
   /** Clicks the notification with this title. */
@@ -116,6 +118,7 @@ export async function follow({
   if (world.power) powerMonitor.emit(world.power);
   if (world.localHour !== undefined) process.env.TZ = zoneAtHour(world.localHour);
   if (world.clockAheadMs) putClockAhead(world.clockAheadMs);
+  if (world.clockStands !== undefined) stopClock(world.clockStands);
   if (world.slowTimers) slow(world.slowTimers);
   if (world.hurryMs) hurry(world.hurryMs);
   if (world.microphone) plugMicrophone(world.microphone === "plugged in");

@@ -43,9 +43,12 @@ export function hurry(withinMs: number): void {
   }
 }
 
-/** Those that are still to fire, each by the beginning of what it will call. */
+/** Those that are still to fire, each by the beginning of what it will call; a pause, which has no text, by its length. */
 export function pendingTimers(): string[] {
-  return [...planned.values()].map(({ work }) => String(work).replace(/\s+/g, " ").slice(0, 120));
+  return [...planned.values()].map(({ work, ms }) => {
+    const text = String(work).replace(/\s+/g, " ");
+    return text.endsWith("{ [native code] }") ? `a pause of ${ms} ms` : text.slice(0, 120);
+  });
 }
 
 globalThis.setTimeout = noting(setTimeout, false);

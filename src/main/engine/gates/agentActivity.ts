@@ -1,6 +1,6 @@
-import { mkdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { userDataPath } from "../../base/files/folders.ts";
+import { discardFiles, userDataPath } from "../../base/files/folders.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { every } from "../../base/time/timing.ts";
 
@@ -22,11 +22,12 @@ export function endAgentActivity(): void {
   if (runs > 0 || !stopHeartbeat) return;
   stopHeartbeat();
   stopHeartbeat = null;
-  try {
-    rmSync(signalPath(), { force: true });
-  } catch {
-    // An untouched signal goes stale by itself.
-  }
+  discardLeftoverSignal();
+}
+
+/** Also at the start: a program that ended in a run has left it. One that can't be deleted goes stale by itself. */
+export function discardLeftoverSignal(): void {
+  if (runs === 0) discardFiles(signalPath());
 }
 
 export function agentActivityInFlight(): boolean {
