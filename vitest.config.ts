@@ -1,11 +1,15 @@
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { defineConfig } from "vitest/config";
+import { zoneAtHour } from "./dev/electron/desk/clock.ts";
 import { PATIENCE_MS } from "./test/patience.ts";
 
 // Tests start some thousand processes. None goes outside, so none need read more certificates, or compile the same twice.
 delete process.env.NODE_EXTRA_CA_CERTS;
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, "node_modules/.cache/node");
+
+// Every run begins in the morning: "today" must not end in the middle of a test.
+process.env.TZ = zoneAtHour(9);
 
 export default defineConfig({
   test: {

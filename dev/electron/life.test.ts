@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { PATIENCE_MS } from "../../test/patience.ts";
 
 const home = mkdtempSync(join(tmpdir(), "electron-"));
 
@@ -21,7 +22,7 @@ async function run(name: string, text: string, ...args: string[]): Promise<{ lin
     const program = execFile(
       join(import.meta.dirname, "dist/electron"),
       [path, ...args],
-      { timeout: 40_000 },
+      { timeout: PATIENCE_MS },
       (_, output) => resolve({ lines: output.trim().split("\n"), code: program.exitCode ?? -1 }),
     );
   });

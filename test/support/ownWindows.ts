@@ -16,10 +16,8 @@ import { emptyDesktop } from "../../src/main/platform/emptyDesktop.ts";
 import { serveOwnPages } from "../../src/main/webApp/ownPages.ts";
 import { windowOf } from "../../src/main/webApp/windows.ts";
 import type { WindowRole } from "../../src/shared/channels/channel.ts";
-import { PATIENCE_MS } from "../patience.ts";
+import { PATIENCE_MS, until } from "../patience.ts";
 import { programIsBuilt } from "../setup/sharedBuild.ts";
-
-const realTimeout = setTimeout;
 
 // Loaded by Node, as "electron" is: an import would give the test a second stand-in, without windows.
 const require = createRequire(import.meta.url);
@@ -77,16 +75,6 @@ export function usePracticeDesktop(): { desktop: PracticeDesktop; home: string }
     useDesktop(stage.desktop);
   });
   return stage;
-}
-
-/** Asks again until there is an answer, without moving the program's clock. */
-export async function until<T>(ask: () => T | Promise<T>): Promise<NonNullable<T>> {
-  for (const start = performance.now(); performance.now() - start < PATIENCE_MS; ) {
-    const answer = await ask();
-    if (answer) return answer;
-    await new Promise((resolve) => realTimeout(resolve, 20));
-  }
-  throw new Error(`Waited in vain for ${ask}`);
 }
 
 /** How the window stands on the screen. */

@@ -27,7 +27,7 @@ const home = testEngine();
 async function walk(wishes: EngineWishes, options: Partial<ChartWalk> = {}) {
   wish(home, { paceMs: 1, ...wishes });
   const outputPath = chartsJsonlPath(home, "walk");
-  const about = { pmsId: "opendental", pmsVersion: "24.4", outputPath, focusHwnd: "42", timeoutMs: 15_000 };
+  const about = { pmsId: "opendental", pmsVersion: "24.4", outputPath, focusHwnd: "42", timeoutMs: PATIENCE_MS };
   const result = await runImportTodaysChartsWorkflow({ ...about, ...options });
   const capture = { measuredCaptureWidth: 1920, measuredDpiScale: 1 };
   const schedule = await parseSchedulesJson(scheduleSidecarPath(outputPath), capture);
@@ -64,7 +64,7 @@ test("a walk that gives up says where, and keeps what it has read", async () => 
 });
 
 test("without a result, a stop is a result and a crash is an error", async () => {
-  const onChildSpawned = () => void setTimeout(killAllInflightChildren, 300);
+  const onChildSpawned = () => void killAllInflightChildren();
   expect((await walk({ trouble: "hangs" }, { onChildSpawned })).result).toEqual({
     success: false,
     output_path: null,
@@ -83,7 +83,7 @@ test("findings are charted from their plan", async () => {
   wish(home, { paceMs: 1 });
   const planPath = join(home, "plan.json");
   writeFileSync(planPath, JSON.stringify({ items: [{ id: "a" }, { id: "b" }] }));
-  const written = await runChartOdontogramWorkflow({ planPath, pmsVersion: "24.4", timeoutMs: 10_000 });
+  const written = await runChartOdontogramWorkflow({ planPath, pmsVersion: "24.4", timeoutMs: PATIENCE_MS });
   expect(written).toMatchObject({ success: true, attempted: 2, completed: 2, items: [{ id: "a" }, { id: "b" }] });
 });
 

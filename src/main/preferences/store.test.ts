@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { text as textOf } from "node:stream/consumers";
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import { PATIENCE_MS } from "../../../test/patience.ts";
 import { whileUnreadable, whileUnwritable } from "../../../test/support/fileTrouble.ts";
 import { freshHome } from "../../../test/support/freshHome.ts";
 import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
@@ -203,7 +204,7 @@ describe("trouble with the file", () => {
       console.error("reading");
       while (!seen.has("Last")) seen.add(JSON.parse(fs.readFileSync(process.argv[1], "utf8")).preferences[0].text);
       console.log(seen.size);`;
-    const reader = spawn(process.execPath, ["-e", readOn, preferencesPath()], { timeout: 50_000 });
+    const reader = spawn(process.execPath, ["-e", readOn, preferencesPath()], { timeout: PATIENCE_MS });
     const versionsSeen = textOf(reader.stdout);
     await once(reader.stderr, "data");
     for (let n = 0; n < 300; n += 1) updatePref({ clinicId, prefId, text: `Version ${n}` });

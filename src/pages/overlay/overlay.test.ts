@@ -1,5 +1,5 @@
 import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import { lowestContrast } from "../../../dev/gallery/contrast.ts";
 import { type OverlayPage, openOverlay, startBrowser } from "../../../dev/gallery/openOverlay.ts";
 import { progressFor, recordedStates } from "../../../dev/gallery/states.ts";
@@ -15,6 +15,7 @@ const viewports = { card: { width: 690, height: 412 }, agent: { width: 1280, hei
 
 async function open(chrome: OverlayChrome): Promise<OverlayPage & { show(state: OverlayState): Promise<void> }> {
   const overlay = await openOverlay(browser, { viewport: viewports[chrome] });
+  onTestFinished(() => overlay.page.context().close());
   await overlay.send("OverlayShown");
   const show = async (state: OverlayState) => {
     await overlay.send("AutomationState", { ...state, chrome, glass: "blur" });

@@ -6,7 +6,7 @@ import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDeskto
 import { learnCatalogue, putSkill } from "../../../../dev/practice/engine/home.ts";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, letGo, wish } from "../../../../dev/practice/engine/wishes.ts";
-import { PATIENCE_MS } from "../../../../test/patience.ts";
+import { until } from "../../../../test/patience.ts";
 import { painted } from "../../../../test/support/windowlessOverlay.ts";
 import type { PopularTaskId, PopularTaskOptions } from "../../../shared/runs/popularTasks.ts";
 import { log } from "../../base/log.ts";
@@ -43,7 +43,6 @@ vi.mock("../../watchtower/notices/reportRunFailure.ts", { spy: true });
 
 const home = testEngine();
 const engineIs = (wishes: EngineWishes) => wish(home, { paceMs: 1, ...wishes });
-const until = (isSo: () => unknown) => vi.waitUntil(isSo, { timeout: PATIENCE_MS, interval: 5 });
 const said = (tag: string) => vi.mocked(log).mock.calls.flatMap((line) => (line[0].startsWith(tag) ? line[1] : []));
 const engineHolds = () => until(() => said("cua-").join().includes("[practice] holding"));
 const lastRun = () => vi.mocked(runPopularTaskWithOverlay).mock.lastCall?.[0];

@@ -8,7 +8,7 @@ import { putSkill } from "../../../../dev/practice/engine/home.ts";
 import { changesInPms } from "../../../../dev/practice/engine/pms/changes.ts";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, letGo, wish } from "../../../../dev/practice/engine/wishes.ts";
-import { PATIENCE_MS } from "../../../../test/patience.ts";
+import { until } from "../../../../test/patience.ts";
 import { painted } from "../../../../test/support/windowlessOverlay.ts";
 import type { PopularTaskDelta, PopularTaskId, PopularTaskTrace } from "../../../shared/runs/popularTasks.ts";
 import { chartsTempDir } from "../../base/files/folders.ts";
@@ -49,7 +49,6 @@ vi.mock("../launcher/launchOrFocusPMS.ts", () => ({ launchOrFocusPMS: vi.fn(asyn
 
 const home = testEngine();
 const engineIs = (wishes: EngineWishes) => wish(home, { paceMs: 1, ...wishes });
-const until = (isSo: () => unknown) => vi.waitUntil(isSo, { timeout: PATIENCE_MS, interval: 5 });
 const untilShown = (words: string) => until(() => JSON.stringify(painted.at(-1) ?? "").includes(words));
 const heard: PopularTaskDelta[] = [];
 const page = { isDestroyed: () => false, send: (_: string, delta: PopularTaskDelta) => void heard.push(delta) };

@@ -20,9 +20,9 @@ test.each([
 });
 
 test("output without a result is given up in good time", () => {
-  const started = performance.now();
+  const before = process.cpuUsage();
   expect(parseLastJsonObject(`{ x ${"}".repeat(1_000_000)}`)).toBeNull();
-  expect(performance.now() - started).toBeLessThan(5000);
+  expect(process.cpuUsage(before).user / 1000).toBeLessThan(5000);
 });
 
 test("a whole-output result spans from the first to the last brace", () => {

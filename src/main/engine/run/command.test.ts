@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, WISHES_VARIABLE } from "../../../../dev/practice/engine/wishes.ts";
+import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { emptyDesktop } from "../../platform/emptyDesktop.ts";
 import { beginRepairCommit, endRepairCommit } from "../gates/repairCommit.ts";
@@ -43,7 +44,7 @@ function run(wishes: EngineWishes = {}, options: CuaRunOptions = {}, args = BOOK
     options.onRunFailureReport?.(report);
     filed.resolve();
   };
-  return runCUACommand(args, { timeoutMs: 10_000, ...options, envOverride, onRunFailureReport }).finally(
+  return runCUACommand(args, { timeoutMs: PATIENCE_MS, ...options, envOverride, onRunFailureReport }).finally(
     () => filed.promise,
   );
 }

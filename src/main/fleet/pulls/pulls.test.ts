@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
 import { type PracticeWebApp, startWebApp } from "../../../../dev/practice/webApp/server.ts";
-import { PATIENCE_MS } from "../../../../test/patience.ts";
+import { until } from "../../../../test/patience.ts";
 import { userDataPath } from "../../base/files/folders.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { inflightChildCount, killAllInflightChildren } from "../../engine/process/children.ts";
@@ -30,7 +30,6 @@ vi.mock("../skills/install.ts", { spy: true });
 
 const home = testEngine();
 let fleet: PracticeWebApp["fleet"];
-const until = (isSo: () => unknown) => vi.waitUntil(isSo, { timeout: PATIENCE_MS, interval: 5 });
 
 beforeEach(async () => {
   const webApp = await startWebApp();

@@ -6,8 +6,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeEngineHome } from "../../../../dev/practice/engine/home.ts";
 import { tellRecorder, writeJson } from "../../../../dev/practice/engine/traces/recording.ts";
 import { type EngineWishes, letGo, wish } from "../../../../dev/practice/engine/wishes.ts";
+import { until } from "../../../../test/patience.ts";
 import { whileUnwritable } from "../../../../test/support/fileTrouble.ts";
-import { until } from "../../../../test/support/ownWindows.ts";
 
 const MINUTE = 60_000;
 const ACCEPT = { accepted: true, clinicId: " ", grantedBy: "Dr. Okafor" };

@@ -1,14 +1,8 @@
 import { powerMonitor } from "electron";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { callView } from "../../../../dev/gallery/sideCards.ts";
-import {
-  inPage,
-  screen,
-  stateOf,
-  until,
-  useOwnWindows,
-  usePracticeDesktop,
-} from "../../../../test/support/ownWindows.ts";
+import { until } from "../../../../test/patience.ts";
+import { inPage, screen, stateOf, useOwnWindows, usePracticeDesktop } from "../../../../test/support/ownWindows.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { cedeForegroundToPMS } from "../../engine/handOff/cede.ts";
 import { windowOf } from "../../webApp/windows.ts";

@@ -1,6 +1,7 @@
 import { BrowserWindow, clipboard } from "electron";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { callView } from "../../../../dev/gallery/sideCards.ts";
+import { until } from "../../../../test/patience.ts";
 import {
   hands,
   inPage,
@@ -9,7 +10,6 @@ import {
   screen,
   sees,
   stateOf,
-  until,
   useOwnWindows,
 } from "../../../../test/support/ownWindows.ts";
 import type { OverlayState } from "../../../shared/chrome/overlayState.ts";

@@ -2,7 +2,8 @@
 import { createRequire } from "node:module";
 import { BrowserWindow, session } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { inPage, until, useOwnWindows } from "../../../../test/support/ownWindows.ts";
+import { until } from "../../../../test/patience.ts";
+import { inPage, useOwnWindows } from "../../../../test/support/ownWindows.ts";
 import { IPC } from "../../../shared/channels/index.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { mayRequestMicrophone } from "../../webApp/microphoneWindow.ts";

@@ -2,10 +2,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, readFileSync } from "node:fs";
-import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
-import { PATIENCE_MS } from "../../../../test/patience.ts";
+import { until } from "../../../../test/patience.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
 import type { MicGuardStatus } from "../../../shared/channels/clinic/room.ts";
 import { userDataPath } from "../../base/files/folders.ts";
@@ -28,9 +27,7 @@ afterEach(() => {
 });
 
 async function becomes(wanted: Partial<MicGuardStatus>): Promise<void> {
-  const matches = () => expect.objectContaining(wanted).asymmetricMatch(getMicGuardStatus());
-  for (const start = performance.now(); !matches() && performance.now() - start < PATIENCE_MS; ) await pause(10);
-  expect(getMicGuardStatus()).toMatchObject(wanted);
+  await until(() => expect.objectContaining(wanted).asymmetricMatch(getMicGuardStatus()));
 }
 
 function switchTo(enabled: boolean): void {

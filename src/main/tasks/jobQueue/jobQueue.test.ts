@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { createInterface } from "node:readline";
 import { afterEach, expect, it, vi } from "vitest";
+import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { whileUnreadable } from "../../../../test/support/fileTrouble.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
 import { AgentScheduler } from "./AgentScheduler.ts";
@@ -125,7 +126,7 @@ it("loses no accepted job between two processes, one of which is killed", async 
   const accepted: string[] = [];
   const start = (jobs: number, killedAfter?: number) => {
     const child = spawn(process.execPath, ["--input-type=module", "-e", enqueueOn, path(), String(jobs)], {
-      timeout: 50_000,
+      timeout: PATIENCE_MS,
     });
     let own = 0;
     createInterface(child.stdout).on("line", (id) => {

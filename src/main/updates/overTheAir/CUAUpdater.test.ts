@@ -8,12 +8,12 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { setImmediate as turn } from "node:timers/promises";
 import { setDefaultCACertificates } from "node:tls";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { makeEngineHome, setEngineVersion } from "../../../../dev/practice/engine/home.ts";
 import type { EngineRelease } from "../../../../dev/practice/updates/EngineReleases.ts";
 import { startUpdateServer, type UpdateServer } from "../../../../dev/practice/updates/server.ts";
+import { until } from "../../../../test/patience.ts";
 import { builtWith } from "../../../../test/support/builtWith.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
 import { beginRepairCommit, endRepairCommit } from "../../engine/gates/repairCommit.ts";
@@ -52,11 +52,6 @@ afterEach(async () => {
 function offer(release?: EngineRelease) {
   server.engine.publish(release);
   return updater.checkAndApply();
-}
-
-/** Waits in real time, whatever the program's clock does. */
-async function until(holds: () => unknown): Promise<void> {
-  while (!holds()) await turn();
 }
 
 it("keeps the new engine and the one before it, and never steps back", async () => {

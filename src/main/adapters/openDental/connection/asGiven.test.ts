@@ -33,10 +33,10 @@ it("a read that runs too long is ended on the server, and holds up no write", as
   const running = () =>
     practice.rows("SELECT ID FROM information_schema.PROCESSLIST WHERE DB = DATABASE() AND INFO LIKE 'SELECT SUM%'");
   const read = expect(practice.runAsGiven(endless)).rejects.toThrow("The database did not answer in time");
-  await expect.poll(running, { timeout: 9000 }).toHaveLength(1);
+  await expect.poll(running).toHaveLength(1);
   await read;
   expect(await practice.change("UPDATE patient SET Preferred = 'Ow' WHERE PatNum = 102", [])).toBe(1);
-  await expect.poll(running, { timeout: 9000 }).toEqual([]);
+  await expect.poll(running).toEqual([]);
 });
 
 it("an UPDATE is refused a bad value, and the connection's next user keeps their mode", async () => {

@@ -29,8 +29,9 @@ async function film(camera: EngineWishes["camera"], options: Partial<LiveBackdro
     isBlank: jpegLooksBlank,
     verify: () => "match",
     onEnd: resolve,
-    frameTimeoutMs: 30_000,
-    filterTimeoutMs: 30_000,
+    helloTimeoutMs: PATIENCE_MS,
+    frameTimeoutMs: PATIENCE_MS,
+    filterTimeoutMs: PATIENCE_MS,
     ...options,
     spawn: () => (child = (options.spawn ?? spawnCaptureHelperChild)()),
   });
@@ -76,7 +77,7 @@ test.each<[string, Buffer[]]>([
   ["filter-failed", [hello, frameOf('{"op":"filter","id":9,"ok":true}'), frameOf('{"op":"filter","id":1}')]],
   ["protocol-error", [hello, frameOf('{"op":"error","id":9}')]],
 ])("one that says what it shouldn't: %s", async (fallback, frames) => {
-  const script = `process.stdout.write(Buffer.from("${Buffer.concat(frames).toString("hex")}", "hex")); setTimeout(() => {}, 30000)`;
+  const script = `process.stdout.write(Buffer.from("${Buffer.concat(frames).toString("hex")}", "hex")); setTimeout(() => {}, ${PATIENCE_MS})`;
   const { summary } = await film({}, { spawn: () => spawn(process.execPath, ["-e", script]) });
   expect(summary.fallback).toBe(fallback);
 });
