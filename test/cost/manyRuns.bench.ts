@@ -5,6 +5,7 @@ import { type Program, startProgram } from "../program.ts";
 import { actUntil, everythingIsBack } from "../support/onScreen.ts";
 import type { Census } from "./census.ts";
 import { handleCount, MIB } from "./figures.ts";
+import { atMost, atMostTimes } from "./limits.ts";
 import { ESC, engineIs, heldSync, ON_SCREEN, onSmallScreen, runTask } from "./runs.ts";
 
 const RUNS = 200;
@@ -47,7 +48,9 @@ const MIX: ((program: Program) => Promise<boolean>)[] = [
 
 test(`over ${RUNS} mixed runs its memory, handles and timers stay flat`, async () => {
   const shell = [join(import.meta.dirname, "../../dev/electron/dist/electron"), "--import", "./test/cost/census.ts"];
-  await using program = await onSmallScreen(await startProgram({ installed: true, shell }));
+  // The allocator gives back only what is free in its first arena.
+  const env = { MALLOC_ARENA_MAX: "1" };
+  await using program = await onSmallScreen(await startProgram({ installed: true, shell, env }));
   const counts = [];
   for (let runs = MIX.length; runs <= RUNS; runs += MIX.length) {
     for (const run of MIX) {
@@ -58,13 +61,18 @@ test(`over ${RUNS} mixed runs its memory, handles and timers stay flat`, async (
   }
   const [first, last] = counts;
   if (!first || !last) throw new Error("The mix must fit both numbers of runs.");
-  const grown = (what: keyof typeof first) => `${what} ${first[what]} → ${last[what]}`;
-  console.log(
-    `run ${WARM_AFTER} → ${RUNS}: ${(["mib", "handles", "timers", "windows"] as const).map(grown).join(", ")}`,
-  );
-  expect(last.mib / first.mib).toBeLessThan(1.05);
+  for (const what of ["heap", "buffers", "resident"] as const) {
+    const [late, early] = [last.memory[what] / MIB, first.memory[what] / MIB];
+    atMostTimes(`${what} after run ${RUNS} / after run ${WARM_AFTER}`, [late, early], "MiB", 1.05);
+  }
   // What one kind of run left each time would be twenty.
-  for (const what of ["handles", "timers", "windows"] as const) expect(last[what] - first[what], what).toBeLessThan(5);
+  for (const what of ["handles", "timers", "windows"] as const) {
+    atMost(
+      `more ${what} after run ${RUNS} than the ${first[what]} after run ${WARM_AFTER}`,
+      last[what] - first[what],
+      4,
+    );
+  }
 }, 1_800_000);
 
 async function countAtRest(program: Program) {
@@ -73,7 +81,5 @@ async function countAtRest(program: Program) {
   await pause(CALM_MS);
   process.kill(program.pid, "SIGUSR2");
   const [, said = ""] = await program.said(/\[census\] (.+)\n/, 60_000);
-  const { heldBytes, timers, windows }: Census = JSON.parse(said);
-  const mib = Number((heldBytes / MIB).toFixed(1));
-  return { mib, handles: handleCount(program.pid), timers, windows };
+  return { ...(JSON.parse(said) as Census), handles: handleCount(program.pid) };
 }
