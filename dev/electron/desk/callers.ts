@@ -20,7 +20,8 @@ function filesIn(script: string) {
   if (!files) {
     const lines = readFileSync(fileURLToPath(script), "utf8").split("\n");
     files = lines.flatMap((text, at) => (/^\/\/ \S+\.\w+$/.test(text) ? { line: at + 1, file: text.slice(3) } : []));
-    beginnings.set(script, files);
+    // A copy: each name that was cut from the script's text would keep all of it in memory.
+    beginnings.set(script, structuredClone(files));
   }
   return files;
 }

@@ -57,15 +57,15 @@ class NativeImage implements Pick<Electron.NativeImage, "isEmpty" | "getSize" | 
   }
 }
 
-/** A screen that hasn't changed gives the same bytes again. */
-const decoded = new WeakMap<Buffer, NativeImage>();
+/** A screen that hasn't changed gives the same bytes again. Held weakly, or its pixels would count as the program's. */
+const decoded = new WeakMap<Buffer, WeakRef<NativeImage>>();
 
 export const nativeImage = {
   /** Data that can't be decoded gives an empty image, and no error. */
   createFromBuffer(bytes: Buffer): NativeImage {
     try {
-      const image = decoded.get(bytes) ?? new NativeImage(bitmapOf(bytes), bytes);
-      decoded.set(bytes, image);
+      const image = decoded.get(bytes)?.deref() ?? new NativeImage(bitmapOf(bytes), bytes);
+      decoded.set(bytes, new WeakRef(image));
       return image;
     } catch {
       return new NativeImage(EMPTY);
