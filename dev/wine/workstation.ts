@@ -3,7 +3,7 @@ import { createRequire } from "node:module";
 import { fileURLToPath } from "node:url";
 import type { ScreenRect, WindowHandle } from "../../src/main/platform/contract.ts";
 import { desktop } from "../../src/main/platform/desktop.ts";
-import { PATIENCE_MS } from "../../test/patience.ts";
+import { until } from "../../test/patience.ts";
 
 const koffi = createRequire(import.meta.url)("koffi") as typeof import("koffi");
 const closeMessage = 0x0010;
@@ -66,16 +66,6 @@ export function person(...does: string[]): void {
 /** Whether Windows counts a key as pressed. */
 export function isKeyDown(virtualKey: number): boolean {
   return koffi.load("user32.dll").func("GetAsyncKeyState", "int16", ["int"])(virtualKey) < 0;
-}
-
-/** Waits until there is an answer. */
-export async function until<T>(ask: () => T | null | undefined | false): Promise<T> {
-  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; ) {
-    const answer = ask();
-    if (answer) return answer;
-    await new Promise((resolve) => setTimeout(resolve, 50));
-  }
-  throw new Error(`Waited ${PATIENCE_MS / 1000} s in vain for: ${ask}`);
 }
 
 function showWindow({ title, className = "TarnelTestWindow", rect, topmost }: WindowToOpen, handler?: unknown) {

@@ -3,7 +3,7 @@ import { spawnSync } from "node:child_process";
 import { copyFileSync, mkdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
-import { until } from "../../../../dev/wine/workstation.ts";
+import { until } from "../../../../test/patience.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { resolveExePath } from "./exePath.ts";
 import { resolveSpec } from "./launchSpecs.ts";

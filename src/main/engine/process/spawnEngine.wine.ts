@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { test } from "node:test";
-import { until } from "../../../../dev/wine/workstation.ts";
+import { until } from "../../../../test/patience.ts";
 import { isProcessRunning } from "../../platform/processes.ts";
 
 /** Starts an engine, for which a shell will do, and something for the person. */

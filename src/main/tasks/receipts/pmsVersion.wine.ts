@@ -4,7 +4,7 @@ import { copyFileSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { until } from "../../../../dev/wine/workstation.ts";
+import { until } from "../../../../test/patience.ts";
 import { isProcessRunning } from "../../platform/processes.ts";
 import { probePmsVersion } from "./pmsVersion.ts";
 

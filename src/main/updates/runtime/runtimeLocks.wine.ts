@@ -5,7 +5,7 @@ import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
-import { until } from "../../../../dev/wine/workstation.ts";
+import { until } from "../../../../test/patience.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { isProcessRunning } from "../../platform/processes.ts";
 import {

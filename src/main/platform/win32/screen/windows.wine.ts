@@ -6,8 +6,8 @@ import {
   openTestWindow,
   person,
   type TestWindow,
-  until,
 } from "../../../../../dev/wine/workstation.ts";
+import { until } from "../../../../../test/patience.ts";
 import type { InputEvent } from "../../contract.ts";
 import { desktop, nativeWindowAvailable } from "../../desktop.ts";
 import { forceForeground, foregroundOwner } from "../../foreground.ts";

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { test } from "node:test";
-import { until } from "../../../../../dev/wine/workstation.ts";
+import { until } from "../../../../../test/patience.ts";
 import { desktop } from "../../desktop.ts";
 import { isProcessRunning, killProcessTree } from "../../processes.ts";
 
