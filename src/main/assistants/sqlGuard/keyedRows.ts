@@ -65,13 +65,17 @@ function alternativesOf(condition: Item[]): Item[][][] | null {
 }
 
 function comparesKey(term: Item[]): boolean {
-  const [column, operator, value] = term.slice(-3);
-  const table = term.slice(0, -3);
-  const isQualifier = table.length % 2 === 0 && table.every((item, at) => (at % 2 ? is(item, ".") : nameOf(item)));
-  if (!isQualifier || !KEY_COLUMN.test(nameOf(column) ?? "")) return false;
+  const [operator, value] = term.slice(-2);
+  if (!isKey(term.slice(0, -2))) return false;
   if (is(operator, "=")) return value?.kind === "number";
   const list = is(operator, "IN") ? (inParentheses(value) ?? []) : [];
   return list.length % 2 === 1 && list.every((item, at) => (at % 2 ? is(item, ",") : item.kind === "number"));
+}
+
+/** A key column, or a name, a dot and a key. In `NOT .patient.PatNum` the first dot begins the key. */
+function isKey([first, dot, ...rest]: Item[]): boolean {
+  if (!dot) return KEY_COLUMN.test(nameOf(first) ?? "");
+  return is(dot, ".") && nameOf(first) !== undefined && !is(first, "NOT", "BINARY") && isKey(rest);
 }
 
 /** As in `a.PatNum = p.PatNum`. */

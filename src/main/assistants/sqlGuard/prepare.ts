@@ -23,14 +23,14 @@ export function prepare(sql: unknown): Prepared | { reason: string } {
   if (!piece) return { reason: "empty SQL (comments only)" };
   if (another) return { reason: MULTIPLE_STATEMENTS };
   if (hasHalfExponent(piece)) return { reason: "malformed number — its exponent has no digits" };
-  const tokens = piece.filter(({ kind }) => kind !== "space");
+  const statement = piece.map(({ text }) => text).join("");
+  const tokens = tokenize(statement).filter(({ kind }) => kind !== "space");
   const opened = withNamesOpened(tokens);
   if (holds(opened, ";")) return { reason: MULTIPLE_STATEMENTS };
-  const statement = piece.map(({ text }) => text).join("");
   return { statement, verb: /^[a-z]\w*/i.exec(statement)?.[0].toUpperCase(), tokens, opened };
 }
 
-const BLANK: Token = { kind: "space", text: " " };
+const BLANK: Token = { kind: "space", text: " ", at: 0 };
 
 /** The blank that takes a comment's place would make a new comment of minus signs before it: all of them are parted. */
 function stripComments(tokens: Token[]): Token[] {

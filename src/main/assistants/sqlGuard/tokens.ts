@@ -4,6 +4,8 @@ export interface Token {
   /** A "name" stands in backticks, a "string" in either of the other quotes. */
   kind: keyof typeof FORMS;
   text: string;
+  /** Where in the text it begins. */
+  at: number;
 }
 
 /** What stands between a pair of brackets. */
@@ -37,9 +39,10 @@ const TOKEN = RegExp(KINDS.map((kind) => `(${FORMS[kind]})`).join("|"), "gi");
 
 /** Joined again, the tokens are the text. */
 export function tokenize(sql: string): Token[] {
-  return Array.from(sql.matchAll(TOKEN), ([text, ...found]) => ({
-    kind: KINDS[found.findIndex(Boolean)] ?? "symbol",
-    text,
+  return Array.from(sql.matchAll(TOKEN), (match) => ({
+    kind: KINDS[match.slice(1).findIndex(Boolean)] ?? "symbol",
+    text: match[0],
+    at: match.index,
   }));
 }
 
@@ -51,7 +54,7 @@ export function withNamesOpened(tokens: Token[]): Token[] {
   return tokens.flatMap((token) => {
     if (token.kind !== "name" && !token.text.startsWith('"')) return [token];
     const pieces = token.text.slice(1, -1).match(/[\w$]+|\S/g) ?? [];
-    return pieces.map((text): Token => ({ kind: /[\w$]/.test(text) ? "word" : "symbol", text }));
+    return pieces.map((text): Token => ({ ...token, kind: /[\w$]/.test(text) ? "word" : "symbol", text }));
   });
 }
 
@@ -67,7 +70,7 @@ export function nest(tokens: Token[]): Item[] {
       open.push(group.items);
     } else if ((token.text === ")" || token.text === "}") && open.length > 1) open.pop();
     else if (token.kind === "word" && tokens[index - 1]?.text === ".") {
-      items.push({ kind: "name", text: `\`${token.text}\`` });
+      items.push({ ...token, kind: "name", text: `\`${token.text}\`` });
     } else items.push(token);
   }
   return top;

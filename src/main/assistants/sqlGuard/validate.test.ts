@@ -13,6 +13,8 @@ describe("a read", () => {
     ["SELECT * FROM (SELECT 1 LIMIT 5) t", "SELECT * FROM (SELECT 1 LIMIT 5) t LIMIT 200"],
     ["/*! DROP */ SELECT 1 -- LIMIT 5", "SELECT 1 LIMIT 200"],
     ["SELECT 1 # note\n+ 1 --", "SELECT 1  \n+ 1 LIMIT 200"],
+    ["SELECT 1 /**/ LIMIT 5, 9000 -- all", "SELECT 1   LIMIT 5, 201"],
+    ["SELECT 1 LIMIT 201 OFFSET 9000", "SELECT 1 LIMIT 201 OFFSET 9000"],
     ["SELECT 1 --x", "SELECT 1 --x LIMIT 200"],
     ["SELECT * FROM patient --;", "SELECT * FROM patient LIMIT 200"],
     ["SELECT 1 --/**/1", "SELECT 1 - - 1 LIMIT 200"],
@@ -88,6 +90,7 @@ describe("an UPDATE's condition, as a real server reads it", () => {
   it.each([
     ["PatNum = 101", 1],
     ["patient.`PatNum` IN (101, 102) ORDER BY LName, FName LIMIT 5", 2],
+    ["DATABASE() IS NOT NULL AND NOT Gender = 7 AND patient .PatNum = 101", 1],
     ["PatStatus = 0 AND (PatNum = 101 OR (PatNum = 102 && Gender = 0))", 2],
     ["Gender BETWEEN 0 AND 2 AND PatNum = 101 || PatNum = 102", 2],
     ["Birthdate < NOW() - INTERVAL 1 YEAR AND CASE WHEN Gender OR 1 THEN 1 END AND PatNum = 101", 1],
@@ -113,6 +116,7 @@ describe("an UPDATE's condition, as a real server reads it", () => {
   it.each([
     "PatStatus = 0",
     "NOT PatNum = 1",
+    "NOT .patient.PatNum = 1",
     "PatNum = 0 + PatNum",
     "PatNum >= 1",
     "PatNum IN (1, PatNum)",

@@ -20,13 +20,13 @@ const FORBIDDEN_PATTERNS = {
   "GET_LOCK()": ["GET_LOCK", "("],
 };
 
-/** Admits one SELECT, and limits its rows if it doesn't itself. */
+/** Admits one SELECT, and limits its rows. */
 export function validateReadOnlySql(sql: unknown): Verdict {
   const read = prepare(sql);
   if ("reason" in read) return { ok: false, ...read };
   const reason = notASelect(read) ?? systemSchema(read) ?? forbiddenPattern(read) ?? moreThanReading(read);
   if (reason) return { ok: false, reason };
-  return { ok: true, sql: hasTopLevelLimit(read) ? read.statement : `${read.statement} LIMIT ${ADDED_LIMIT}` };
+  return { ok: true, sql: withLimit(read) };
 }
 
 /** Admits one INSERT, or one UPDATE of rows that it names by their key. */
@@ -63,8 +63,14 @@ function moreThanReading({ tokens, opened }: Prepared): string | null {
   return holds(tokens, "INTO") ? "INTO is not allowed" : null;
 }
 
-function hasTopLevelLimit({ tokens }: Prepared): boolean {
-  return nest(tokens).some((item, at, items) => is(item, "LIMIT") && items[at + 1]?.kind === "number");
+/** A limit of its own may ask for one row more than is kept, which tells that there were more. */
+function withLimit({ statement, tokens }: Prepared): string {
+  const items = nest(tokens);
+  const first = items.findIndex((item, at) => is(items[at - 1], "LIMIT") && item.kind === "number");
+  if (first < 0) return `${statement} LIMIT ${ADDED_LIMIT}`;
+  const count = items[is(items[first + 1], ",") ? first + 2 : first];
+  if (count?.kind !== "number" || Number(count.text) <= ADDED_LIMIT) return statement;
+  return `${statement.slice(0, count.at)}${ADDED_LIMIT + 1}${statement.slice(count.at + count.text.length)}`;
 }
 
 function notAWrite({ verb }: Prepared): string | null {

@@ -32,8 +32,12 @@ export async function runAsGiven(connection: PoolConnection, login: ConnectionOp
     // MySQL before 5.6 doesn't know it.
     if (error.code !== "ER_PARSE_ERROR") throw error;
   });
-  const [rows] = await inTime(connection, login, connection.query<RowDataPacket[]>({ sql, bigNumberStrings: false }));
+  const read = connection.query<RowDataPacket[]>({ sql, bigNumberStrings: false });
+  const [rows, columns] = await inTime(connection, login, read);
   await answered(connection.query("ROLLBACK"), AS_GIVEN_LIMIT_MS);
+  const names = columns.map(({ name }) => name);
+  const twice = names.find((name, at) => names.indexOf(name) < at);
+  if (twice !== undefined) throw new Error(`two columns are named ${twice} — give each a name of its own with AS`);
   return rows;
 }
 

@@ -19,13 +19,16 @@ export const runQueryPmsDatabase: Tool = async (input, { adapterId }) => {
   const given = requiredText(input, "sql");
   requiredText(input, "purpose", "purpose is required — one sentence naming what the query answers");
   const sql = admitted(validateReadOnlySql(given));
-  const fetched = await openDental.runReadOnlyQuery(sql);
+  const found = await openDental.runReadOnlyQuery(sql);
+  const fetched = found.slice(0, ADDED_LIMIT);
   const rows = fitted(fetched);
   const wasLimited =
     sql.endsWith(` LIMIT ${ADDED_LIMIT}`) && !/\blimit\b/i.test(given) && fetched.length >= ADDED_LIMIT;
   const notes = [
     wasLimited &&
       `LIMIT ${ADDED_LIMIT} was applied — this page may not be all matches. For a total, run SELECT COUNT(*) with the same WHERE.`,
+    found.length > fetched.length &&
+      `there were more than ${ADDED_LIMIT} rows: only the first ${ADDED_LIMIT} were read.`,
     rows.length < fetched.length &&
       `truncated: showing ${rows.length} of ${fetched.length} fetched rows — narrow the query (tighter WHERE, smaller LIMIT, fewer columns) if you need the rest.`,
   ];

@@ -232,6 +232,11 @@ describe("SQL", () => {
       rows: { length: 100 },
       note: expect.stringMatching(/^LIMIT 200 was applied.* truncated: showing 100 of 200/),
     });
+    expect(await query("SELECT seq FROM seq_1_to_99999999 LIMIT 9999999")).toMatchObject({
+      rowsReturned: 200,
+      note: expect.stringMatching(/^there were more than 200 rows.* truncated: showing 100 of 200/),
+    });
+    expect((await query("SELECT seq FROM seq_1_to_200 LIMIT 9999999")).note).toMatch(/^truncated/);
     expect((await query("SELECT REPEAT('x', 2000) AS x FROM seq_1_to_100")).note).toMatch(
       /^truncated: showing 25 of 100/,
     );
@@ -239,6 +244,16 @@ describe("SQL", () => {
     expect(await query("SELECT Birthdate, UNHEX('00ff') AS scan FROM patient WHERE PatNum = 109")).toEqual({
       rowsReturned: 1,
       rows: [{ Birthdate: "0001-01-01", scan: "<2 bytes>" }],
+    });
+  });
+
+  it("columns of one name are an error, since the dentist's would pass for the patient's", async () => {
+    const sql =
+      "SELECT p.FName, d.FName FROM patient p JOIN appointment a USING (PatNum) JOIN provider d USING (ProvNum)";
+    expect(await query(sql)).toBe("two columns are named FName — give each a name of its own with AS");
+    expect((await query(sql.replace("d.FName", "d.FName AS Dentist"))).rows[0]).toMatchObject({
+      FName: expect.any(String),
+      Dentist: expect.any(String),
     });
   });
 
