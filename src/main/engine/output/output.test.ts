@@ -12,6 +12,12 @@ test.each([
   ['log\r\n {"detail":"\\"}","items":[{"success":true}\r\n', null],
   ['{\n  "success": false,\n  "items": [\n    {\n      "success": true\n    },\n', null],
   ['{"first":1}\n{"items":[{"success":true}', { first: 1 }],
+  ['{"success":false,"items":[{"success":true},{"succ\nbye', null],
+  ['result: {"items":[{"success":true},{"detail":"{}\nbye\n', null],
+  ['{\n  "items": [\n    {\n      "success": true\n    },\nbye\n', null],
+  ['{"first":1}\n{\n  "items": [\n    {\n      "success": true\n    }\nbye {', { first: 1 }],
+  ['{"items":[{"success":true},\n{"last":2}\nbye', { last: 2 }],
+  ['{"x":NaN,"items":[{"success":true}]}', null],
   ['{ a line of the log\nresult: {\n  "last": 2\n}', { last: 2 }],
   ["}", null],
   ["", null],
@@ -21,7 +27,9 @@ test.each([
 
 test("output without a result is given up in good time", () => {
   const before = process.cpuUsage();
-  expect(parseLastJsonObject(`{ x ${"}".repeat(1_000_000)}`)).toBeNull();
+  for (const endless of [`{ x ${"}".repeat(1_000_000)}`, '{"a":[\n'.repeat(1_000_000)]) {
+    expect(parseLastJsonObject(endless)).toBeNull();
+  }
   expect(process.cpuUsage(before).user / 1000).toBeLessThan(5000);
 });
 

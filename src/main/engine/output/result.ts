@@ -3,21 +3,32 @@ import { parseJsonObject } from "../../../shared/json.ts";
 type JsonObject = Record<string, unknown>;
 
 /** A chatty engine without a result must not hold up the program. */
-const MAX_CHARACTERS_SEARCHED = 50_000_000;
+const MOST_SEARCHED_IN_VAIN = 20_000_000;
 
-/** An engine command's result: the last complete JSON object on its standard output. */
-export function parseLastJsonObject(output: string): JsonObject | null {
-  const stdout = withoutCutOffObject(output.trimEnd());
-  let searched = 0;
-  let end = stdout.lastIndexOf("}");
-  while (end >= 0 && searched < MAX_CHARACTERS_SEARCHED) {
-    const start = openingBrace(stdout, end);
-    const object = start >= 0 ? parseJsonObject(stdout.slice(start, end + 1)) : null;
-    if (object) return object;
-    searched += end - start;
-    end = end === 0 ? -1 : stdout.lastIndexOf("}", end - 1);
+/**
+ * An engine command's result: the last complete JSON object on its standard output. No object inside one that was cut
+ * off counts, since a part may say "success" of a run that failed.
+ */
+export function parseLastJsonObject(stdout: string): JsonObject | null {
+  // As long as the output, and without a quotation mark that doesn't end its text.
+  const plain = stdout.replace(/\\./g, "__");
+  let last: JsonObject | null = null;
+  let inVain = 0;
+  let start = plain.indexOf("{");
+  while (start >= 0 && inVain < MOST_SEARCHED_IN_VAIN) {
+    const { end, isWhole } = objectAt(plain, start);
+    let next = end;
+    if (isWhole) {
+      last = parseJsonObject(stdout.slice(start, end)) ?? last;
+    } else {
+      inVain += end - start;
+      // What was printed after a cut-off object may read like more of it, but begins a line.
+      const line = plain.slice(start, end).indexOf("\n{");
+      if (line >= 0) next = start + line;
+    }
+    start = plain.indexOf("{", next);
   }
-  return null;
+  return start < 0 ? last : null;
 }
 
 /** The result of the commands that print nothing but it: everything from the first opening to the last closing brace. */
@@ -26,52 +37,19 @@ export function parseWholeJsonObject(stdout: string): JsonObject | null {
   return start < 0 ? null : parseJsonObject(stdout.slice(start, stdout.lastIndexOf("}") + 1));
 }
 
-/**
- * The whole objects inside one that was cut off are its parts, and a part may say "success" of a run that failed. Such
- * an object begins the last line, or the line under which all the rest is indented.
- */
-function withoutCutOffObject(text: string): string {
-  for (const start of [text.lastIndexOf("\n{") + 1, text.lastIndexOf("\n") + 1]) {
-    const rest = text.slice(start).trimStart();
-    if (rest.startsWith("{") && !/\n\S/.test(rest) && !firstBraceCloses(rest)) return text.slice(0, start);
-  }
-  return text;
-}
+/** What may stand in JSON: a bracket that opens, one that closes, or anything else. A text may lack its end. */
+const TOKEN = /\s*(?:([{[])|([}\]])|[:,]|"[^"\r\n]*"?|-?(?:\d[\d.eE+-]*|Infinity)|NaN|true|false|null)/y;
 
-function firstBraceCloses(text: string): boolean {
+/** Where the object that begins at `start` ends, or where it can't go on. */
+function objectAt(text: string, start: number): { end: number; isWhole: boolean } {
   let depth = 0;
-  let inString = false;
-  for (let at = 0; at < text.length; at += 1) {
-    const char = text[at];
-    if (char === '"') inString = !inString;
-    else if (inString && char === "\\") at += 1;
-    else if (!inString && char === "{") depth += 1;
-    else if (!inString && char === "}") depth -= 1;
-    if (depth === 0) return true;
+  let end = start;
+  TOKEN.lastIndex = start;
+  for (let token = TOKEN.exec(text); token; token = TOKEN.exec(text)) {
+    end = TOKEN.lastIndex;
+    if (token[1]) depth += 1;
+    if (token[2]) depth -= 1;
+    if (depth === 0) return { end, isWhole: true };
   }
-  return false;
-}
-
-/** Looks left from a closing brace for its partner; -1 when there is none. */
-function openingBrace(text: string, end: number): number {
-  let depth = 0;
-  let inString = false;
-  for (let at = end; at >= 0; at -= 1) {
-    const char = text[at];
-    if (char === '"') {
-      if (!inString || !isEscaped(text, at)) inString = !inString;
-    } else if (!inString && char === "}") {
-      depth += 1;
-    } else if (!inString && char === "{") {
-      depth -= 1;
-      if (depth === 0) return at;
-    }
-  }
-  return -1;
-}
-
-function isEscaped(text: string, at: number): boolean {
-  let backslashes = 0;
-  while (text[at - 1 - backslashes] === "\\") backslashes += 1;
-  return backslashes % 2 === 1;
+  return { end, isWhole: false };
 }
