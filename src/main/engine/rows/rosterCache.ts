@@ -86,14 +86,15 @@ interface WalkRead {
   stopped: boolean;
 }
 
-/** What to remember after a walk. One that was stopped never takes the place of a fuller list. */
+/** What to remember after a walk. One that was stopped never takes the place of a fuller list that is still fresh. */
 export function rosterAfterWalk(
   prior: RosterCache | null,
   { patients: read, schedule, stopped }: WalkRead,
   cacheTtlMs: number,
 ): RosterCache {
   const known = prior ?? { patients: [], patientsAtMs: 0, partial: false };
-  const keepsKnown = read.length === 0 || (stopped && known.patients.length > read.length);
+  const fresh = freshPatients(prior, cacheTtlMs) ?? [];
+  const keepsKnown = read.length === 0 || (stopped && fresh.length > read.length);
   const { patients, patientsAtMs, partial } = keepsKnown
     ? known
     : { patients: read, patientsAtMs: Date.now(), partial: stopped };

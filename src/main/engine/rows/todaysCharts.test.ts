@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { parseChartsJsonl, parseChartsJsonlWithInsurance } from "./chartRows.ts";
 import {
   findPatientInCache,
+  freshPatients,
   type RosterCache,
   rosterAfterWalk,
   scheduleForCache,
@@ -197,6 +198,8 @@ describe("the roster that an adapter remembers", () => {
     const stopped = rosterAfterWalk(before, { ...read, stopped: true }, HOUR);
     expect([stopped.patients.length, stopped.appointments.length]).toEqual([30, 1]);
     expect(stopped.patientsAtMs).toBe(before.patientsAtMs);
+    const afterYesterday = rosterAfterWalk(remembered(24 * HOUR), { ...read, stopped: true }, HOUR);
+    expect(freshPatients(afterYesterday, HOUR)).toBe(read.patients);
     expect(rosterAfterWalk(null, { ...read, stopped: true }, HOUR)).toMatchObject({
       patients: read.patients,
       partial: true,
