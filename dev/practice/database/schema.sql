@@ -69,6 +69,7 @@ CREATE TABLE commlog (
   Mode_ tinyint unsigned NOT NULL DEFAULT 0,
   SentOrReceived tinyint unsigned NOT NULL DEFAULT 0,
   Note text,
+  Signature text,
   Initials varchar(10) NOT NULL,
   DateTStamp timestamp NOT NULL DEFAULT CURRENT_TIMESTAMP ON UPDATE CURRENT_TIMESTAMP,
   KEY (PatNum),

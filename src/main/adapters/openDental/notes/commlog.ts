@@ -1,16 +1,23 @@
 import type { Database, Statements } from "../connection/database.ts";
 import { commlogMarker, escapeLike } from "../encounter.ts";
 import { rowOfId, toWallClock } from "../values.ts";
-import { CUT_SHORT, type NoteToFile, wasCutShort } from "./noteText.ts";
+import { CUT_SHORT, type NoteToFile, stillHolds, wasCutShort } from "./noteText.ts";
 
-/** Writes the note into the communication log, over the entry that an earlier push of it left there. */
+/**
+ * Writes the note into the communication log, over the entry that an earlier push of it left there. The same text again
+ * must not bury what staff added to it, and what they signed stays as it is: another text then gets an entry of its own.
+ */
 export async function fileInCommlog(
   database: Database,
   patNum: string,
   { text, marker, when }: NoteToFile,
 ): Promise<{ externalId: string; verified: boolean; deduped: boolean }> {
   return database.write(async (statements) => {
-    const earlier = marker ? await findMarkedEntry(statements, patNum, marker) : undefined;
+    const marked = marker ? await findMarkedEntry(statements, patNum, marker) : undefined;
+    if (marked && stillHolds(marked.body, text)) {
+      return { externalId: marked.commlogNum, verified: marked.body === text, deduped: true };
+    }
+    const earlier = marked?.isSigned ? undefined : marked;
     const commlogNum = earlier?.commlogNum ?? (await addEntry(statements, patNum, text, when));
     const setNote = (note: string) =>
       statements.change("UPDATE commlog SET Note = ?, DateTStamp = NOW() WHERE CommlogNum = ?", [note, commlogNum]);
@@ -38,6 +45,7 @@ function addEntry(statements: Statements, patNum: string, text: string, when: Da
 interface CommlogEntry {
   commlogNum: string;
   body: string;
+  isSigned: boolean;
 }
 
 async function findMarkedEntry(
@@ -45,12 +53,12 @@ async function findMarkedEntry(
   patNum: string,
   marker: string,
 ): Promise<CommlogEntry | undefined> {
-  const [entry] = await statements.rows<CommlogEntry>(
-    `SELECT CommlogNum AS commlogNum, Note AS body FROM commlog WHERE PatNum = ? AND Note LIKE ?
-     ORDER BY CommlogNum DESC LIMIT 1`,
+  // All columns, since not every practice's table has Signature.
+  const [entry] = await statements.rows<{ CommlogNum: string; Note: string; Signature?: string | null }>(
+    "SELECT * FROM commlog WHERE PatNum = ? AND Note LIKE ? ORDER BY CommlogNum DESC LIMIT 1",
     [patNum, `%${escapeLike(marker)}%`],
   );
-  return entry;
+  return entry && { commlogNum: entry.CommlogNum, body: entry.Note, isSigned: Boolean(entry.Signature) };
 }
 
 export type CommlogNoteCheck = { found: false } | ({ found: true } & CommlogEntry);

@@ -3,7 +3,7 @@ import type { Database, Statements } from "../connection/database.ts";
 import { escapeLike } from "../encounter.ts";
 import { PROC_STATUS_DELETED, PROC_STATUS_EC } from "../procStatus.ts";
 import type { RecordOwner } from "../recordOwner.ts";
-import { CUT_SHORT, isStoredAs, type NoteToFile, wasCutShort } from "./noteText.ts";
+import { CUT_SHORT, type NoteToFile, stillHolds, wasCutShort } from "./noteText.ts";
 import type { VisitAppointment } from "./visitAppointment.ts";
 
 /**
@@ -20,7 +20,7 @@ export async function writeGroupNote(
   return database.write(async (statements) => {
     const groupCode = await findGroupCode(statements);
     const earlier = marker ? await findMarkedNote(statements, patNum, groupCode, marker) : undefined;
-    const repeated = earlier !== undefined && isStoredAs(earlier.lastPushed ?? "", text);
+    const repeated = earlier !== undefined && stillHolds(earlier.lastPushed ?? "", text);
     if (earlier?.sealed) {
       if (!repeated) throw new Error("it is signed or locked");
       return { procNum: earlier.procNum, aptNum: earlier.aptNum, verified: earlier.shown === text, deduped: true };

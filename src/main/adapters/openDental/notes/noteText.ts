@@ -20,11 +20,15 @@ export function noteToFile({ title, body, lane, source, encounterDate, encounter
 
 export const CUT_SHORT = "The note is too long for the practice's database";
 
-/** Whether that is what the database made of the text: it keeps a "?" for a character that it doesn't know. */
-export function isStoredAs(stored: string, text: string): boolean {
-  const [kept, sent] = [[...stored], [...text]];
+/**
+ * Whether the text stands there whole, with or without something that staff wrote below it. The database keeps a "?" for
+ * a character that it doesn't know, and what staff changed may have the line ends of Windows.
+ */
+export function stillHolds(stored: string, text: string): boolean {
+  const characters = (note: string) => [...note.replaceAll("\r", "")];
+  const kept = characters(stored);
   const keptAs = (character: string, at: number) => kept[at] === character || (kept[at] === "?" && character > "~");
-  return kept.length === sent.length && sent.every(keptAs);
+  return characters(text).every(keptAs);
 }
 
 /** The database cuts what a column can't hold. A character that it doesn't know becomes one "?", and nothing is lost. */

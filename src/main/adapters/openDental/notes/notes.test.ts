@@ -41,6 +41,8 @@ const note = (rest: Partial<NotePayload> = {}): NotePayload => ({
 const addVisit = (time: string, rest = {}) =>
   addRow(practice, "appointment", { PatNum: 101, AptDateTime: `${DAY} ${time}:00`, AptStatus: 1, ...rest });
 const all = (table: string, columns: string) => practice.runAsGiven(`SELECT ${columns} FROM ${table} ORDER BY 1`);
+const bodies = async (table: string) =>
+  (await all(table, `${table}Num, Note`)).map(({ Note }) => String(Note).split(/\r?\n/)[0]);
 const shownGroupNotes = () =>
   practice.runAsGiven("SELECT ProcNum FROM procedurelog WHERE CodeNum = 18 AND ProcStatus <> 6");
 
@@ -118,8 +120,6 @@ describe("a visit's note", () => {
 
 describe("a note that stands with its visit", () => {
   const push = (body: string, rest = {}) => pushNote(practice, "101", note({ body, ...rest }));
-  const bodies = async (table: string) =>
-    (await all(table, `${table}Num, Note`)).map(({ Note }) => String(Note).split("\n")[0]);
   const changeAsDentist = () =>
     practice.change(
       `INSERT INTO procnote (PatNum, ProcNum, UserNum, Note)
@@ -223,6 +223,26 @@ describe("the communication log", () => {
     vi.unstubAllEnvs();
   });
 
+  it("keeps what staff added to an entry, and never touches one that they signed", async () => {
+    const push = (body: string) => pushNote(practice, "101", note({ body }));
+    const first = await push("A");
+    await practice.change("UPDATE commlog SET Note = CONCAT(REPLACE(Note, '\n', '\r\n'), '\r\nHe called back.')", []);
+    const added = await all("commlog", "*");
+    const repeated = { ...first, deduped: true, verified: false };
+    expect(await push("A")).toEqual(repeated);
+    expect(await all("commlog", "*")).toEqual(added);
+
+    await practice.change("UPDATE commlog SET Signature = 'c2lnbmVk'", []);
+    const signed = await all("commlog", "*");
+    expect(await push("A")).toEqual(repeated);
+    expect(await all("commlog", "*")).toEqual(signed);
+    const second = await push("B");
+    expect(second).toMatchObject({ ok: true, verified: true, deduped: false });
+    expect(await push("C")).toEqual({ ...second, deduped: true });
+    expect(await bodies("commlog")).toEqual(["A", "C"]);
+    expect((await all("commlog", "*"))[0]).toEqual(signed[0]);
+  });
+
   it("takes a chart's note always, and one without an id anew each time", async () => {
     await addVisit("09:00");
     const chart = note({ lane: "chart", source: { adapterId: "open-dental", sessionId: "a_1%" } });
@@ -313,6 +333,7 @@ it("tells when an older database does not know a character, and knows the note a
     await practice.change(`ALTER TABLE ${table} MODIFY Note text CHARACTER SET utf8mb3`, []);
   }
   await practice.change("ALTER TABLE procedurelog DROP COLUMN IsLocked", []);
+  await practice.change("ALTER TABLE commlog DROP COLUMN Signature", []);
   const push = () => pushNote(practice, "101", note({ body: "Fine 😀" }));
   const kept = [{ Note: "Fine ?\n\n[corvane-id:s1-note]" }];
   expect(await push()).toMatchObject({ ok: true, verified: false });
