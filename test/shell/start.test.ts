@@ -54,3 +54,24 @@ test("as `npm start` lays it out, Tarnel finds the engine by itself and warns of
   expect(await page.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"))).not.toEqual([]);
   expect(program.output).not.toContain("[fleet-skills]");
 });
+
+test("what a clinic has forbidden stays so when its settings file is damaged, and the log says where the copy lies", async () => {
+  const noes = {
+    roomListener: { enabled: false },
+    watchtower: { telemetry: false, diagnosticRecordings: false },
+    directDb: { writesAllowed: false },
+  };
+  await using before = await startProgram({ settings: noes });
+  await before.quit();
+  const file = join(before.userData, "settings.json");
+  const damaged = readFileSync(file, "utf8").replace(/}\s*$/, ",}");
+  writeFileSync(file, damaged);
+
+  await using program = await before.next("person");
+  const page = await program.page("main");
+  await page.evaluate(() => window.corvaneTarnel.saveSettings({ launchAtLogin: false }));
+  expect(JSON.parse(readFileSync(file, "utf8"))).toMatchObject(noes);
+  expect(readFileSync(`${file}.damaged`, "utf8")).toBe(damaged);
+  const log = readFileSync(join(program.userData, "logs", "main.log"), "utf8");
+  expect(log.match(/\[settings\].*settings\.json\.damaged/g)).toHaveLength(1);
+});

@@ -4,14 +4,17 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { getSettings, saveSettings } from "./settings.ts";
 
 vi.mock("node:fs", { spy: true });
 
 let home: string;
 let file: string;
+let getSettings: typeof import("./settings.ts").getSettings;
+let saveSettings: typeof import("./settings.ts").saveSettings;
 
-beforeEach(() => {
+beforeEach(async () => {
+  vi.resetModules();
+  ({ getSettings, saveSettings } = await import("./settings.ts"));
   home = mkdtempSync(join(tmpdir(), "tarnel-settings-"));
   vi.stubEnv("LOCALAPPDATA", home);
   file = join(home, "Corvane Tarnel", "settings.json");
@@ -49,12 +52,36 @@ describe("settings", () => {
     expect(getSettings()).toEqual(noes);
   });
 
-  it("are the defaults where the file is damaged, and the next save keeps a copy of it", () => {
-    store('{"launchAtLogin": tr');
+  it("take a byte order mark for no damage", () => {
+    store('\uFEFF{"launchAtLogin": true}');
+    expect(getSettings()).toEqual({ launchAtLogin: true });
+  });
+
+  it("hold as last read or saved while the file is damaged, and a save over it starts from them", () => {
+    store('{"roomListener": {"enabled": false}}');
+    getSettings();
+    for (const launchAtLogin of [true, false]) {
+      store('{"roomListener": {"enabled": false},}');
+      expect(getSettings().roomListener).toEqual({ enabled: false });
+      saveSettings({ launchAtLogin });
+      expect(getSettings()).toEqual({ roomListener: { enabled: false }, launchAtLogin });
+      expect(readFileSync(`${file}.damaged`, "utf8")).toBe('{"roomListener": {"enabled": false},}');
+    }
+  });
+
+  it("stay off where nobody knows what a damaged file forbade, but for what a save switches on", () => {
+    store("");
+    saveSettings({ watchtower: { telemetry: true } });
+    expect(getSettings()).toEqual({
+      roomListener: { enabled: false },
+      watchtower: { telemetry: true, diagnosticRecordings: false },
+      directDb: { writesAllowed: false },
+    });
+  });
+
+  it("are the defaults where there is no file", () => {
     expect(getSettings()).toEqual({});
-    saveSettings({ launchAtLogin: false });
-    expect(getSettings()).toEqual({ launchAtLogin: false });
-    expect(readFileSync(`${file}.damaged`, "utf8")).toBe('{"launchAtLogin": tr');
+    expect(saveSettings({ launchAtLogin: true })).toEqual({ launchAtLogin: true });
   });
 
   it("refuse to be saved over a file that couldn't be read for a moment", () => {

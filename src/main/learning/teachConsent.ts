@@ -2,10 +2,11 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
+import { parseJson } from "../../shared/json.ts";
 import type { Settings } from "../../shared/settings.ts";
 import { writeWhole } from "../base/files/wholeFile.ts";
 import { log, messageOf } from "../base/log.ts";
-import { getSettings, settingsAreReadable } from "../base/settings.ts";
+import { getSettings, settingsAreKnown } from "../base/settings.ts";
 import { resolveCuaDataHome } from "../engine/home/dataHome.ts";
 import { TOS_CONSENT_VERSION, teachEnabled } from "../watchtower/consentGates.ts";
 
@@ -24,7 +25,7 @@ type TeachConsentRecord = z.infer<typeof recordSchema>;
 /** Never throws: the next save of the settings, or the next launch, tries again. */
 export function syncTeachConsentWithSettings(): void {
   try {
-    if (!settingsAreReadable()) {
+    if (!settingsAreKnown()) {
       log("teach-consent", `no settings loaded — leaving ${TEACH_CONSENT_BASENAME} untouched`);
       return;
     }
@@ -54,7 +55,7 @@ function buildTeachConsentRecord(settings: Settings, previous: TeachConsentRecor
 
 function readTeachConsentRecord(file: string): TeachConsentRecord | null {
   try {
-    return recordSchema.parse(JSON.parse(readFileSync(file, "utf8")));
+    return recordSchema.parse(parseJson(readFileSync(file, "utf8")));
   } catch {
     return null;
   }

@@ -29,12 +29,14 @@ class NoEnvelope extends Error {}
 
 const file = jsonFile(preferencesPath, {
   schema: { parse: parseEnvelope },
-  fallback: () => emptyEnvelope(null),
-  lastLineFeed: false,
-  onUnusable(error) {
-    const why = error instanceof NoEnvelope ? error.message : `unreadable store (${messageOf(error)})`;
-    log("prefs", `${why} — reading as empty`);
+  fallback(unusable) {
+    if (unusable) {
+      const why = unusable instanceof NoEnvelope ? unusable.message : `unreadable store (${messageOf(unusable)})`;
+      log("prefs", `${why} — reading as empty`);
+    }
+    return emptyEnvelope(null);
   },
+  lastLineFeed: false,
 });
 
 export function preferencesPath(): string {

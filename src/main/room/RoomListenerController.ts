@@ -1,6 +1,6 @@
 import type { RoomListenerStatus } from "../../shared/channels/clinic/room.ts";
 import { clamp } from "../../shared/clamp.ts";
-import { getSettings, settingsAreReadable } from "../base/settings.ts";
+import { getSettings } from "../base/settings.ts";
 import { every } from "../base/time/timing.ts";
 import { Capture } from "./capture/Capture.ts";
 import { ACCESS_DENIED_DETAIL } from "./capture/messages.ts";
@@ -43,12 +43,8 @@ export interface RoomListenerDiagnostics {
   lastEvidence: string | null;
 }
 
-let switchedOn = true;
-
-/** Settings that can't be read give the default, "on". That must not open a microphone which a person has shut. */
 export function isRoomListenerEnabled(): boolean {
-  switchedOn = getSettings().roomListener?.enabled ?? (switchedOn || settingsAreReadable());
-  return switchedOn;
+  return getSettings().roomListener?.enabled !== false;
 }
 
 /** Once a second: asks whether anything forbids listening, opens or closes the microphone, and consults the detector. */

@@ -7,6 +7,7 @@ import { redactQuoted } from "./redactQuoted.ts";
 /** The tags whose lines the main log keeps. What the engine says is not among them. */
 export const MAIN_LOG_TAGS: ReadonlySet<string> = new Set([
   "main-log",
+  "settings",
   "session",
   "main-window",
   "watchtower",

@@ -1,13 +1,12 @@
 import { copyFileSync, readFileSync } from "node:fs";
 import { basename } from "node:path";
+import { jsonIn } from "../../../shared/json.ts";
 import { log, messageOf } from "../log.ts";
 import { writeWhole } from "./wholeFile.ts";
 
 interface JsonFile<T> {
   /** The stored value; the default when there is none, or none that can be read. */
   read(): T;
-  /** False when `read` gives the default in place of a file that is there. */
-  isReadable(): boolean;
   /** Changes the stored value. Throws while the file is there but cannot be read, so that nothing unseen is lost. */
   update(change: (stored: T) => T): T;
   /** The two halves of `update`, for a caller who may decide to write nothing. Throws as that does. */
@@ -22,13 +21,12 @@ interface Edit<T> {
 interface Rules<T> {
   /** Throws for a value that makes the file a damaged one. */
   schema: { parse(value: unknown): T };
-  fallback: () => T;
+  /** What stands in for a file that isn't there, or one that is and gave no value: then it hears why. */
+  fallback: (unusable?: unknown) => T;
   /** Markers and counters are written on one line; everything a person may open is spread out. */
   compact?: boolean;
   /** False for a file whose format ends with its last bracket. */
   lastLineFeed?: boolean;
-  /** Hears why a file that is there gave no value. */
-  onUnusable?: (error: unknown) => void;
 }
 
 type Found<T> = { is: "sound" | "missing" | "damaged"; value: T } | { is: "unreadable"; value: T; error: unknown };
@@ -54,7 +52,6 @@ export function jsonFile<T>(path: () => string, rules: Rules<T>): JsonFile<T> {
 
   return {
     read: () => load(path(), rules).value,
-    isReadable: () => ["sound", "missing"].includes(load(path(), rules).is),
     update(change) {
       const { stored, save } = edit();
       const value = change(stored);
@@ -65,15 +62,15 @@ export function jsonFile<T>(path: () => string, rules: Rules<T>): JsonFile<T> {
   };
 }
 
-function load<T>(path: string, { schema, fallback, onUnusable }: Rules<T>): Found<T> {
+function load<T>(path: string, { schema, fallback }: Rules<T>): Found<T> {
   let text: string | undefined;
   try {
     text = readFileSync(path, "utf8");
-    return { is: "sound", value: schema.parse(JSON.parse(text)) };
+    return { is: "sound", value: schema.parse(jsonIn(text)) };
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return { is: "missing", value: fallback() };
-    onUnusable?.(error);
-    return text === undefined ? { is: "unreadable", value: fallback(), error } : { is: "damaged", value: fallback() };
+    const value = fallback(error);
+    return text === undefined ? { is: "unreadable", value, error } : { is: "damaged", value };
   }
 }
 

@@ -25,9 +25,11 @@ export function ledgerFile<E>(path: () => string, { parseEntry, onUnusable, onUn
         return Object.fromEntries(entries);
       },
     },
-    fallback: () => ({}),
+    fallback(unusable) {
+      if (unusable) onUnusable(unusable);
+      return {};
+    },
     lastLineFeed: false,
-    onUnusable,
   });
 
   return {

@@ -2,6 +2,7 @@
 import { readFileSync } from "node:fs";
 import { app, type BrowserWindow } from "electron";
 import { z } from "zod";
+import { parseJson } from "../../../shared/json.ts";
 import { discardFiles } from "../../base/files/folders.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log } from "../../base/log.ts";
@@ -63,7 +64,7 @@ export function parseRelaunchMarker(raw: unknown, now: number): RelaunchMarker |
 
 function storedMarker(): unknown {
   try {
-    return JSON.parse(readFileSync(appUpdatePath(RELAUNCH_MARKER_FILE), "utf8"));
+    return parseJson(readFileSync(appUpdatePath(RELAUNCH_MARKER_FILE), "utf8"));
   } catch {
     return null;
   }

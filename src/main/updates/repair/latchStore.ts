@@ -1,5 +1,6 @@
 // The latch's file. It is no `jsonFile`: a damaged one must block repairs, not give way to a default that allows them.
 import { readFileSync } from "node:fs";
+import { parseJson } from "../../../shared/json.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";
 import { corruptLatch, parseLatch, type RepairLatch } from "./latch.ts";
 
@@ -13,7 +14,7 @@ export function fileLatchStore(path: () => string): LatchStore {
   return {
     read() {
       try {
-        return parseLatch(JSON.parse(readFileSync(path(), "utf8"))) ?? corruptLatch();
+        return parseLatch(parseJson(readFileSync(path(), "utf8"))) ?? corruptLatch();
       } catch (error) {
         return (error as NodeJS.ErrnoException).code === "ENOENT" ? null : corruptLatch();
       }

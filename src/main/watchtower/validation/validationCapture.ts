@@ -1,6 +1,6 @@
 // Hands the recording of a run that followed a clinic's corrections to the maker, who checks that it did the right thing.
 import { readFile } from "node:fs/promises";
-import { getSettings, settingsAreReadable } from "../../base/settings.ts";
+import { getSettings } from "../../base/settings.ts";
 import { bundleFileName } from "../bundles/bundleFiles.ts";
 import { watchtowerKeyConfigured } from "../bundles/founderKey.ts";
 import { type EmitBundle, handOverBundle, hasWebRendererUploadTarget } from "../bundles/handOver.ts";
@@ -58,9 +58,8 @@ export async function captureValidationBundle(
   }
 }
 
-/** Settings that can't be read allow nothing: a run that went well leaves only where the clinic is known to agree. */
 export function mayCaptureValidationBundle({
-  recordingsEnabled = settingsAreReadable() && watchtowerDiagnosticRecordingsEnabled(getSettings()),
+  recordingsEnabled = watchtowerDiagnosticRecordingsEnabled(getSettings()),
   termsVersion = REVIEW_TERMS_VERSION,
 } = {}): ValidationVerdict {
   if (!recordingsEnabled) return refusal("recordings-disabled");

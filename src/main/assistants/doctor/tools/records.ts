@@ -2,7 +2,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { parseJsonObject } from "../../../../shared/json.ts";
+import { jsonIn, parseJsonObject } from "../../../../shared/json.ts";
 import { counted } from "../../../../shared/text.ts";
 import { chartsTempDir } from "../../../base/files/folders.ts";
 import { messageOf } from "../../../base/log.ts";
@@ -26,7 +26,7 @@ export async function inspectChartJsonl() {
   const errors: string[] = [];
   for (const [at, line] of lines.entries()) {
     try {
-      rows.push(JSON.parse(line));
+      rows.push(jsonIn(line));
     } catch (error) {
       errors.push(`Line ${at + 1}: ${messageOf(error)}`);
     }
