@@ -1,16 +1,20 @@
 import { localDay } from "../../base/time/localDay.ts";
-
-const BARE_DAY = /^\d{4}-\d{2}-\d{2}$/;
+import { isRealDay } from "./values.ts";
 
 /** The clinic's calendar day of a day or a timestamp; today's where it is neither. */
 export function toLocalYmd(raw: string): string {
-  return BARE_DAY.test(raw) ? raw : localDay(readTime(raw) ?? Date.now());
+  return localDay(encounterDateTime(raw).getTime());
 }
 
-/** When the visit began, where that is known and fits the day; else the day itself, from midnight. */
+/**
+ * When the visit began, where that is known and fits the day; else the day itself, from midnight. Throws for a day that
+ * no calendar has: JavaScript would make 3 March of 31 February.
+ */
 export function encounterDateTime(encounterDate: string, encounterStartsAt?: string): Date {
-  const day = encounterDate.trim();
-  const base = readTime(BARE_DAY.test(day) ? `${day}T00:00:00` : day);
+  const text = encounterDate.trim();
+  const [day] = /^\d{4}-\d{2}-\d{2}/.exec(text) ?? [];
+  if (day && !isRealDay(day)) throw new Error(`no calendar has the day ${day}`);
+  const base = readTime(day === text ? `${day}T00:00:00` : text);
   if (base === null) return new Date();
   const start = readTime(encounterStartsAt);
   return new Date(start !== null && localDay(start) === localDay(base) ? start : base);

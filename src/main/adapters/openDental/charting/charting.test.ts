@@ -118,6 +118,7 @@ describe("a chart", () => {
     ],
     ["101", { data: '{"teeth":{"8":{"fla' }, "Failed to compile write plan: the chart's text is cut off or is no JSON"],
     ["101", { encounterDate: "2033-02-31" }, "Failed to compile write plan: no calendar has the day 2033-02-31"],
+    ["101", { encounterDate: "2033-02-31T09:00" }, "Failed to compile write plan: no calendar has the day 2033-02-31"],
   ])("of %s with %j is refused before anything is written", async (id, rest, error) => {
     const refused = await pushOdontogram(practice, id, payload(chart, rest));
     expect(refused).toMatchObject({ ok: false, lane: "direct-db", written: [], fallback: [], skipped: [], error });

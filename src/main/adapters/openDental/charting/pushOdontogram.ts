@@ -11,7 +11,7 @@ import { toLocalYmd } from "../encounter.ts";
 import { pushNote } from "../notes/pushNote.ts";
 import { resolveVisitAppointment } from "../notes/visitAppointment.ts";
 import { findRecordOwner } from "../recordOwner.ts";
-import { isRealDay, rowOfId } from "../values.ts";
+import { rowOfId } from "../values.ts";
 import { writePerioItem } from "./perioExam.ts";
 import { buildConditionMap } from "./plan/conditionMap.ts";
 import type { WritePlanItem } from "./plan/planItems.ts";
@@ -91,7 +91,6 @@ async function compileFor(
   { encounterDate, notation, data, source }: OdontogramPayload,
 ): Promise<OdontogramWritePlan> {
   const day = toLocalYmd(encounterDate);
-  if (!isRealDay(day)) throw new Error(`no calendar has the day ${day}`);
   const map = buildConditionMap(await discoverProcedureCodes(database));
   const { caries } = await discoverDiagnosisDefs(database);
   const chartOf = { patNum, sessionId: source.sessionId ?? "", encounterDate: day };

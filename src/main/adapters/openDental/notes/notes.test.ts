@@ -263,9 +263,12 @@ it.each([
   ["-3", "Invalid patientExternalId — must be a positive Open Dental PatNum"],
   ["101a-9f", "Invalid patientExternalId — must be a positive Open Dental PatNum"],
   ["9".repeat(20), `No patient with PatNum=${"9".repeat(20)}`],
-])("nothing is written for patient %s", async (id, error) => {
-  expect(await pushNote(practice, id, note())).toEqual({ ok: false, error });
-  expect(await all("commlog", "*")).toEqual([]);
+  ["101", "no calendar has the day 2033-02-31", "2033-02-31"],
+  ["101", "no calendar has the day 2033-02-31", "2033-02-31T09:00:00"],
+])("nothing is written for patient %s: %s", async (id, error, encounterDate = DAY) => {
+  await addVisit("09:00", { AptDateTime: "2033-03-03 09:00:00" });
+  expect(await pushNote(practice, id, note({ encounterDate }))).toEqual({ ok: false, error });
+  expect([await all("commlog", "*"), await shownGroupNotes()]).toEqual([[], []]);
 });
 
 describe.each(["InnoDB", "MyISAM"])("with %s tables", (engine) => {
