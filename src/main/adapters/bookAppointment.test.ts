@@ -75,6 +75,8 @@ it("namesakes are told apart by their number or their birth date", async () => {
 
 it.each([
   ["a name of one word", { patientName: "Priya" }],
+  ["a last name that comes first", { patientName: "Raman, Priya" }],
+  ["a birth date that is no day", { dob: "1991-02-31" }],
   ["a time nobody can read", { time: "after lunch" }],
   ["an hour that may be the afternoon's", { time: "2:30" }],
   ["a number that is another patient's", { patientId: "101" }],

@@ -21,7 +21,8 @@ async function bookInDatabase(request: BookingRequest): Promise<BookingResult | 
   const names = request.patientName.trim().split(/\s+/);
   const lastName = names.pop() ?? "";
   const firstName = names.join(" ");
-  if (!firstName) return null;
+  // "Tremblay, Amélie" has its last name first.
+  if (!firstName || request.patientName.includes(",")) return null;
   try {
     const patient = await openDental.ensurePatient({
       firstName,

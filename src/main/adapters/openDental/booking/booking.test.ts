@@ -33,6 +33,16 @@ describe("the patient of a booking", () => {
     expect(row).toEqual({ Guarantor: daSilva, PriProv: "1" });
   });
 
+  it.each([
+    ["O'Dell", "Margaret/O\u2019Dell"],
+    ["O\u2019Hara", "Margaret/O'Hara"],
+    ["B\u00e9langer", "Margaret/Be\u0301langer"],
+    ["Be\u0301gin", "Margaret/B\u00e9gin"],
+  ])("is one person, however %s was typed", async (LName, asked) => {
+    const externalId = await addRow(practice, "patient", { FName: "Margaret", LName });
+    expect(await person(asked, { patientId: externalId })).toEqual({ externalId, created: false });
+  });
+
   it("is added once, also when two ask at the same time", async () => {
     const asked = { birthdate: "1999-12-31" };
     const both = await Promise.all([person("Lou/O'Neill 😀", asked), person("Lou/O'Neill 😀", asked)]);
@@ -135,7 +145,10 @@ describe("an appointment", () => {
     expect(await provider("Lena Hart")).toBe("11");
     expect(await provider("h.m.")).toBe("12");
     expect(await provider("Hartmann")).toBe("12");
-    for (const name of ["Lena", "Dr. Hart", "Nobody", "李"]) {
+    await addRow(practice, "provider", { LName: "Li" });
+    expect(await provider("Dr. Li")).toBe("13");
+    expect(await provider("Claire Gagnon, DMD")).toBe("1");
+    for (const name of ["Lena", "Dr. Hart", "Collins", "Nobody", "李"]) {
       await expect(provider(name)).rejects.toThrow(
         `createAppointment: no provider matches '${name}' — caller should fall back to the CUA path`,
       );

@@ -4,7 +4,7 @@ import { EMPTY_DATE, isRealDay, PAT_STATUS_DECEASED, PAT_STATUS_DELETED, rowNumb
 export interface PatientToBook {
   firstName: string;
   lastName: string;
-  /** "YYYY-MM-DD"; anything else is passed over. */
+  /** "YYYY-MM-DD". */
   birthdate?: string;
   /** What the caller knows the patient by. Where it is the number of a patient on file, nobody else is meant. */
   patientId?: string;
@@ -17,11 +17,11 @@ export interface EnsurePatientResult {
 
 /** Finds the patient of that name, or adds one. Never guesses between two people. */
 export async function ensurePatient(database: Database, person: PatientToBook): Promise<EnsurePatientResult> {
-  const firstName = person.firstName.trim();
-  const lastName = person.lastName.trim();
+  const firstName = asTyped(person.firstName);
+  const lastName = asTyped(person.lastName);
   if (!firstName || !lastName) throw new Error("ensurePatient: first and last name are required");
-  const born = person.birthdate?.trim() ?? "";
-  const birthdate = isRealDay(born) ? born : null;
+  const birthdate = person.birthdate?.trim() || null;
+  if (birthdate && !isRealDay(birthdate)) throw new Error("ensurePatient: no calendar has that birth date");
 
   const result = await database.write(async (statements) => {
     const namesakes = await findNamesakes(statements, `${firstName} ${lastName}`, birthdate);
@@ -36,17 +36,26 @@ export async function ensurePatient(database: Database, person: PatientToBook): 
   return result;
 }
 
+/** As a clinic's keyboard writes a name: "é" in one piece, and a straight apostrophe. */
+function asTyped(name: string): string {
+  return name.trim().normalize("NFC").replaceAll("’", "'");
+}
+
 interface Namesake {
   PatNum: string;
   PatStatus: number;
 }
 
-/** By the whole name, since nobody can tell from "Maria Da Silva" where the last name begins. */
+/**
+ * By the whole name, since nobody can tell from "Maria Da Silva" where the last name begins. This collation also finds a
+ * name that somebody pasted with its accents apart.
+ */
 async function findNamesakes(statements: Statements, name: string, birthdate: string | null): Promise<Namesake[]> {
   const born: Value[] = birthdate ? [birthdate] : [];
   return statements.rows<Namesake>(
     `SELECT PatNum, PatStatus FROM patient
-     WHERE LOWER(CONCAT(TRIM(FName), ' ', TRIM(LName))) = LOWER(?) AND PatStatus <> ${PAT_STATUS_DELETED}
+     WHERE REPLACE(CONVERT(CONCAT(TRIM(FName), ' ', TRIM(LName)) USING utf8mb4), '’', '''') COLLATE utf8mb4_unicode_ci = ?
+       AND PatStatus <> ${PAT_STATUS_DELETED}
        ${birthdate ? "AND Birthdate = ?" : ""}`,
     [name, ...born],
   );

@@ -1,3 +1,4 @@
+import { withoutAccents } from "../../../engine/rows/record/echoes.ts";
 import type { Database } from "../connection/database.ts";
 import { HIDDEN_PROVIDER_OPTIONAL_SCHEMA, optionalSchemaAvailable } from "../connection/schema.ts";
 
@@ -8,7 +9,7 @@ export async function findProvider(database: Database, providerName = ""): Promi
     `SELECT ProvNum, FName, LName, Abbr ${canHide ? ", IsHidden" : ""} FROM provider ORDER BY ProvNum`,
   );
   if (!providerName.trim()) return preferVisible(providers)[0]?.ProvNum ?? "0";
-  const [provider, another] = preferVisible(bestMatches(providers, plain(providerName)));
+  const [provider, another] = preferVisible(bestMatches(providers, words(providerName)));
   if (provider && !another) return provider.ProvNum;
   throw new Error(`createAppointment: no provider matches '${providerName}' — caller should fall back to the CUA path`);
 }
@@ -21,16 +22,15 @@ interface Provider {
   IsHidden?: number | null;
 }
 
-/** "Dr. Lena Hart" is Lena Hart, unless somebody is called exactly that. */
-function bestMatches(providers: Provider[], wanted: string): Provider[] {
-  if (!wanted) return [];
-  const fullName = ({ FName, LName }: Provider) => plain(`${FName ?? ""} ${LName ?? ""}`);
-  const exact = providers.filter((provider) => fullName(provider) === wanted || plain(provider.Abbr ?? "") === wanted);
+/** "Dr. Lena Hart" is Lena Hart, unless somebody is called exactly that. "Collins" is never Li. */
+function bestMatches(providers: Provider[], wanted: string[]): Provider[] {
+  if (wanted.length === 0) return [];
+  const fullName = ({ FName, LName }: Provider) => words(`${FName ?? ""} ${LName ?? ""}`);
+  const isWanted = (name: string[]) => name.join("") === wanted.join("");
+  const exact = providers.filter((provider) => isWanted(fullName(provider)) || isWanted(words(provider.Abbr ?? "")));
   if (exact.length > 0) return exact;
-  return providers.filter((provider) => {
-    const name = fullName(provider);
-    return name && (name.includes(wanted) || wanted.includes(name));
-  });
+  const holds = (whole: string[], part: string[]) => ` ${whole.join(" ")} `.includes(` ${part.join(" ")} `);
+  return providers.filter((provider) => holds(fullName(provider), wanted) || holds(wanted, fullName(provider)));
 }
 
 /** A practice hides those who have left, and the entry it made twice. */
@@ -39,6 +39,10 @@ function preferVisible(providers: Provider[]): Provider[] {
   return visible.length > 0 ? visible : providers;
 }
 
-function plain(name: string): string {
-  return name.toLowerCase().replace(/[^a-z0-9]/g, "");
+function words(name: string): string[] {
+  return (
+    withoutAccents(name)
+      .toLowerCase()
+      .match(/[a-z0-9]+/g) ?? []
+  );
 }
