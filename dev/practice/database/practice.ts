@@ -106,18 +106,18 @@ function contents(): Record<string, Row[]> {
       { DefNum: 12, Category: 16, ItemName: "Caries" },
     ],
     fee: [
-      { CodeNum: 1, FeeSched: 1, Amount: 1180 },
-      { CodeNum: 7, FeeSched: 1, Amount: 165 },
-      { CodeNum: 8, FeeSched: 1, Amount: 210 },
-      { CodeNum: 16, FeeSched: 1, Amount: 95 },
+      { CodeNum: 101, FeeSched: 1, Amount: 1180 },
+      { CodeNum: 107, FeeSched: 1, Amount: 165 },
+      { CodeNum: 108, FeeSched: 1, Amount: 210 },
+      { CodeNum: 116, FeeSched: 1, Amount: 95 },
     ],
     procedurelog: [
-      treatment(301, 101, 1, "14", "", 1, -20),
-      treatment(302, 102, 3, "5", "", 1, -7, 212),
-      treatment(303, 102, 6, "19", "MO", 3, -900),
-      treatment(304, 105, 1, "30", "", 3, -2000),
-      treatment(305, 110, 16, "", "", 2, -1, 211),
-      treatment(306, 110, 8, "12", "DO", 1, -1),
+      treatment(301, 101, 101, "14", "", 1, -20),
+      treatment(302, 102, 103, "5", "", 1, -7, 212),
+      treatment(303, 102, 106, "19", "MO", 3, -900),
+      treatment(304, 105, 101, "30", "", 3, -2000),
+      treatment(305, 110, 116, "", "", 2, -1, 211),
+      treatment(306, 110, 108, "12", "DO", 1, -1),
     ],
     procnote: [
       { PatNum: 110, ProcNum: 305, EntryDateTime: `${dayFromToday(-1)} 10:02:00`, Note: "Heavy calculus lower front." },
@@ -177,9 +177,31 @@ function probing(exam: number, tooth: number, [mb, b, db, ml, l, dl]: number[]):
   return { PerioExamNum: exam, SequenceType: 4, IntTooth: tooth, ToothValue: -1, ...sites };
 }
 
-/** The practice's own code list. Areas: 1 surface, 2 tooth, 3 mouth, 6 arch. */
-const PROCEDURE_CODES: Row[] = (
-  [
+type Code = [name: string, description: string, area: number, paintType: number];
+
+/** The practice's own code list. As in a real one, what is rarely billed stands first and is abbreviated. */
+const PROCEDURE_CODES = [
+  ...numbered(1, [
+    ["SEAR", "Sealant repair", 2, 13],
+    ["AMAP", "Amalgam, prim, 3 surf", 1, 5],
+    ["AMAB", "Amalgam, perm bicusps/ants, 3 surf", 1, 5],
+    ["AMAC", "Amalgam core, with crown", 2, 5],
+    ["CMPP", "Composite, primary, posterior, 3 surf", 1, 6],
+    ["INL1", "Inlays, composite, posterior, 1 surf", 1, 6],
+    ["INL3", "Inlays, composite, posterior, 3 surf", 1, 6],
+    ["CRNA", "Composite crown, ants", 2, 8],
+    ["CRNP", "Crown, primary molars", 2, 8],
+    ["CRNT", "Temporary crown, perm", 2, 8],
+    ["CRNR", "Crown repair", 2, 8],
+    ["IMPC", "Crown, ceramic, implant supported", 2, 8],
+    ["PULP", "Pulpotomy, perm molars", 2, 3],
+    ["RCTP", "Root canal, primary molars", 2, 3],
+    ["BRRI", "Bridge retainer, implant supported", 2, 10],
+    ["BRPT", "Bridge pontic, provisional", 2, 10],
+    ["DENI", "Immediate complete denture, upper", 6, 12],
+    ["DENR", "Complete denture repair, lower", 6, 12],
+  ]),
+  ...numbered(101, [
     ["CRN1", "Crown, ceramic", 2, 8],
     ["RCT1", "Root canal, anterior", 2, 3],
     ["RCT2", "Root canal, premolar", 2, 3],
@@ -200,11 +222,16 @@ const PROCEDURE_CODES: Row[] = (
     ["~GRP~", "Group note", 3, 0],
     ["AMA4", "Amalgam, 4 or more surfaces", 1, 5],
     ["CMP4", "Composite, four or more surfaces, posterior", 1, 6],
-  ] as const
-).map(([ProcCode, Descript, TreatArea, PaintType], index) => ({
-  CodeNum: index + 1,
-  ProcCode,
-  Descript,
-  TreatArea,
-  PaintType,
-}));
+  ]),
+];
+
+/** Areas: 1 surface, 2 tooth, 3 mouth, 6 arch. */
+function numbered(first: number, codes: Code[]): Row[] {
+  return codes.map(([ProcCode, Descript, TreatArea, PaintType], index) => ({
+    CodeNum: first + index,
+    ProcCode,
+    Descript,
+    TreatArea,
+    PaintType,
+  }));
+}

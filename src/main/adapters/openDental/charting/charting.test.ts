@@ -60,9 +60,9 @@ describe("a chart", () => {
 
     const rows = await all("procedurelog", "ProcNum, CodeNum, ToothNum, Surf, ProcStatus, ProvNum, DateTP, Dx");
     expect(rows).toMatchObject([
-      { CodeNum: 1, ToothNum: "3", Surf: "", ProcStatus: 1, ProvNum: 1, DateTP: DAY, Dx: 0 },
-      { CodeNum: 17, ToothNum: "3", ProcStatus: 3, DateTP: "0001-01-01" },
-      { CodeNum: 7, ToothNum: "8", Surf: "F", ProcStatus: 7, Dx: 12 },
+      { CodeNum: 12, ToothNum: "3", Surf: "", ProcStatus: 1, ProvNum: 1, DateTP: DAY, Dx: 0 },
+      { CodeNum: 117, ToothNum: "3", ProcStatus: 3, DateTP: "0001-01-01" },
+      { CodeNum: 107, ToothNum: "8", Surf: "F", ProcStatus: 7, Dx: 12 },
     ]);
     expect(await all("toothinitial", "PatNum, ToothNum, InitialType")).toEqual([
       { PatNum: 101, ToothNum: "12", InitialType: 0 },
@@ -92,7 +92,7 @@ describe("a chart", () => {
     expect(preview).toMatchObject({ ok: true, preview: true, written: [], verifiedAll: false });
     expect(preview.fallback).toMatchObject([{ ok: true, verified: false, detail: "appended to the note" }]);
     expect(preview.planItems?.slice(0, 2)).toMatchObject([
-      { procCode: "CRN1", confidence: "paint-type" },
+      { procCode: "IMPC", confidence: "paint-type" },
       { procCode: "IMP1", confidence: "keyword" },
     ]);
     expect((await Promise.all(CHARTED.map((table) => all(table, "*")))).flat()).toEqual([]);
@@ -141,7 +141,7 @@ describe("a procedure", () => {
       [700, 3],
       [900, 0],
     ] as const) {
-      await addRow(practice, "fee", { CodeNum: 1, FeeSched: 2, Amount, ClinicNum });
+      await addRow(practice, "fee", { CodeNum: 101, FeeSched: 2, Amount, ClinicNum });
     }
     await push(crown("completed"));
     expect(await all("procedurelog", columns)).toEqual([{ ...done, ProcFee: 900 }]);
@@ -153,7 +153,7 @@ describe("a procedure", () => {
   });
 
   it("that staff completed is never changed", async () => {
-    const row = { PatNum: 101, CodeNum: 1, ToothNum: "3", ProcStatus: 2, ProcDate: DAY, ProcFee: 5 };
+    const row = { PatNum: 101, CodeNum: 101, ToothNum: "3", ProcStatus: 2, ProcDate: DAY, ProcFee: 5 };
     await addRow(practice, "procedurelog", row);
     await addRow(practice, "procedurelog", { ...row, ProcStatus: 3 });
     const before = await all("procedurelog", "*");
@@ -171,7 +171,7 @@ describe("a procedure", () => {
     async (planned) => {
       await addRow(practice, "procedurelog", {
         PatNum: 101,
-        CodeNum: 1,
+        CodeNum: 101,
         ToothNum: "3",
         ProcStatus: 1,
         ProcDate: DAY,
@@ -192,16 +192,40 @@ describe("a procedure", () => {
     expect(outcomes(await push(crown()))).toEqual([[true, "status updated"]]);
   });
 
-  it.each([
-    ["composite", 2, "CMP2"],
-    ["composite", 3, "CMP3"],
-    ["composite", 5, "CMP4"],
-    ["amalgam", 1, "AMA1"],
-    ["amalgam", 4, "AMA4"],
-  ])("of %s on %d surfaces is charted as %s", async (material, count, ProcCode) => {
-    const filled = ["mesial", "occlusal", "distal", "buccal", "lingual"].slice(0, count);
-    await push({ 3: { surfaces: Object.fromEntries(filled.map((surface) => [surface, [material]])) } });
-    expect(await all("procedurelog JOIN procedurecode USING (CodeNum)", "ProcCode")).toEqual([{ ProcCode }]);
+  it("gets the practice's code for its tooth, its surfaces and what carries it, or goes into the note", async () => {
+    const filled = (material: string, count: number) => {
+      const surfaces = ["mesial", "occlusal", "distal", "buccal", "lingual"].slice(0, count);
+      return { surfaces: Object.fromEntries(surfaces.map((surface) => [surface, [material]])) };
+    };
+    const flagged = (...flags: string[]) => ({ flags: Object.fromEntries(flags.map((flag) => [flag, true])) });
+    const findings: [tooth: number, finding: object, ...codes: string[]][] = [
+      [1, filled("composite", 2), "CMP2"],
+      [2, filled("composite", 3), "CMP3"],
+      [3, filled("composite", 5), "CMP4"],
+      [4, filled("amalgam", 3), "AMAB"],
+      [5, flagged("crown", "rct"), "CRN1", "RCT2"],
+      [8, flagged("rct"), "RCT1"],
+      [9, filled("composite", 1), "CMP1"],
+      [10, filled("inlay", 1)],
+      [12, flagged("bridge"), "BRR"],
+      [13, flagged("missing", "pontic"), "BRP"],
+      [14, flagged("missing", "implant", "bridge"), "IMP1", "BRRI"],
+      [17, filled("amalgam", 1), "AMA1"],
+      [18, filled("amalgam", 3), "AMA2"],
+      [19, filled("amalgam", 4), "AMA4"],
+      [20, filled("inlay", 3), "INL3"],
+      [30, flagged("crown", "rct", "sealant"), "CRN1", "RCT3", "SEAL"],
+      [31, flagged("missing", "implant", "crown"), "IMPC", "IMP1"],
+    ];
+    const teeth = Object.fromEntries(findings.map(([tooth, finding]) => [tooth, finding]));
+    const prosthesis = { upper: { type: "Complete denture" }, lower: { type: "Partial denture" } };
+    const { fallbackNote } = await pushOdontogram(practice, "101", payload({ teeth, prosthesis }));
+    const rows = await all("procedurelog JOIN procedurecode USING (CodeNum)", "ProcNum, ToothNum, ProcCode");
+    expect(rows.map(({ ToothNum, ProcCode }) => `${ToothNum} ${ProcCode}`)).toEqual([
+      ...findings.flatMap(([tooth, , ...codes]) => codes.map((code) => `${tooth} ${code}`)),
+      " DENU",
+    ]);
+    expect(fallbackNote).toMatch(/: inlay M on #10 \(#10\); Partial denture \(lower\)\.$/);
   });
 
   it("never shares its row with a condition or with another finding of the push", async () => {

@@ -1,5 +1,5 @@
 import type { Statements } from "../connection/database.ts";
-import type { ProcedureCodeInfo } from "./plan/conditionMap.ts";
+import type { ProcedureCodeInfo } from "./plan/fittingCodes.ts";
 
 type Row = { [Column in "CodeNum" | "ProcCode" | "Descript" | "AbbrDesc"]: string | null } & {
   [Column in "ProcCat" | "TreatArea" | "PaintType"]: unknown;

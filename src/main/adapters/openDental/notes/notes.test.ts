@@ -44,17 +44,17 @@ const all = (table: string, columns: string) => practice.runAsGiven(`SELECT ${co
 const bodies = async (table: string) =>
   (await all(table, `${table}Num, Note`)).map(({ Note }) => String(Note).split(/\r?\n/)[0]);
 const shownGroupNotes = () =>
-  practice.runAsGiven("SELECT ProcNum FROM procedurelog WHERE CodeNum = 18 AND ProcStatus <> 6");
+  practice.runAsGiven("SELECT ProcNum FROM procedurelog WHERE CodeNum = 118 AND ProcStatus <> 6");
 
 describe("a visit's note", () => {
   it("is the group note of its appointment, with the visit's procedures", async () => {
     const visit = await addVisit("09:00", { ProvNum: 2 });
-    const treated = { PatNum: 101, AptNum: visit, CodeNum: 1 };
+    const treated = { PatNum: 101, AptNum: visit, CodeNum: 101 };
     const done = await addRow(practice, "procedurelog", { ...treated, ProcStatus: 2 });
     await addRow(practice, "procedurelog", { ...treated, ProcStatus: 6 });
 
     const pushed = await pushNote(practice, "101", note({ title: "SOAP", encounterStartsAt: `${DAY}T09:05:00` }));
-    const [group] = await practice.runAsGiven("SELECT * FROM procedurelog WHERE CodeNum = 18");
+    const [group] = await practice.runAsGiven("SELECT * FROM procedurelog WHERE CodeNum = 118");
     expect(pushed).toEqual({
       ok: true,
       externalId: `grp_${group?.ProcNum}`,
@@ -132,7 +132,7 @@ describe("a note that stands with its visit", () => {
     const later = await addVisit("14:00");
     await push("A");
     await changeAsDentist();
-    await addRow(practice, "procedurelog", { PatNum: 101, AptNum: later, CodeNum: 1, ProcStatus: 2 });
+    await addRow(practice, "procedurelog", { PatNum: 101, AptNum: later, CodeNum: 101, ProcStatus: 2 });
     const repeated = await push("A", { appointmentExternalId: later });
     expect(repeated).toMatchObject({ ok: true, deduped: true, verified: false, appointmentExternalId: later });
     expect(await all("procedurelog", "DISTINCT AptNum")).toEqual([{ AptNum: Number(later) }]);
@@ -153,7 +153,7 @@ describe("a note that stands with its visit", () => {
     await addRow(practice, "procedurelog", {
       PatNum: 101,
       AptNum: later.appointmentExternalId,
-      CodeNum: 1,
+      CodeNum: 101,
       ProcStatus: 2,
     });
     const tables = () => Promise.all(["procedurelog", "procnote", "procgroupitem"].map((table) => all(table, "*")));

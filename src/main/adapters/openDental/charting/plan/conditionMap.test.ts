@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { buildConditionMap, type Condition, type ResolveContext } from "./conditionMap.ts";
+import { buildConditionMap } from "./conditionMap.ts";
+import type { Condition, ResolveContext } from "./fittingCodes.ts";
 
 /** Chooses from a practice's list in short: how each code is drawn, and its description. */
 function choose(list: string, condition: Condition, context?: ResolveContext): string | null {
@@ -15,23 +16,30 @@ it.each<[Condition, ResolveContext, string, string | null]>([
   ["crown", {}, "7 PFM crown, 8 Cap", "Cap by paint-type"],
   ["crown", {}, "0 Crown, 7 Pfm", "Pfm by keyword"],
   ["crown", {}, "0 Crown", null],
+  ["crown", {}, "8 Prefab crown, 7 Crown", "Crown by keyword"],
+  ["crown", {}, "8 Prefab crown, 4 Core and post for crown", "Prefab crown by paint-type"],
+  ["crown", { jaw: "upper" }, "8 Lower crown, 8 Crown upper/lower", "Crown upper/lower by paint-type"],
   ["rct", {}, "3 Retreat molar, 3 Molar", "Molar by paint-type"],
   ["rct", {}, "3 Premolar, 3 Retreat molar", "Retreat molar by paint-type"],
   ["rct", { isPremolar: true }, "3 Molar, 3 Bicuspid", "Bicuspid by paint-type"],
-  ["rct", { isAnterior: true }, "3 Molar", "Molar by paint-type"],
+  ["rct", { isAnterior: true }, "3 Molar", null],
+  ["rct", {}, "3 Pre-molars, 3 Prémolaires, 3 Pulpotomy perm molars, 3 Canal", "Canal by paint-type"],
   ["amalgam", { surfaceCount: 3 }, "5 Amalgam 4 surf, 5 Amalgam 2surf", "Amalgam 2surf by paint-type"],
   ["amalgam", { surfaceCount: 5 }, "5 Amalgam 1 surf, 5 Amalgam 4 surf", "Amalgam 4 surf by paint-type"],
   ["amalgam", { surfaceCount: 0 }, "5 Watch, 5 Amalgam two surfaces", "Amalgam two surfaces by paint-type"],
   ["amalgam", { surfaceCount: 1 }, "5 Amalgam Two-Surface, 5 Amalgam one surf", "Amalgam one surf by paint-type"],
+  ["amalgam", { surfaceCount: 5 }, "5 Amalgam 4+ surf, 5 Amalgam 5 surf", "Amalgam 5 surf by paint-type"],
+  ["amalgam", {}, "5 Amalgam prim, 5 Amalgam primary or permanent", "Amalgam primary or permanent by paint-type"],
   ["composite", { isAnterior: true }, "6 Posterior, 6 Anterior", "Anterior by paint-type"],
   ["composite", { isAnterior: true, surfaceCount: 2 }, "6 Resin 1 surf, 6 Resin 2 surf", "Resin 2 surf by paint-type"],
   ["watch-tooth", {}, "5 Amalgam, 5 Watch", "Watch by paint-type"],
-  ["bridge-pontic", {}, "10 Retainer", "Retainer by keyword"],
+  ["bridge-pontic", {}, "10 Retainer, 10 Bridge", "Bridge by keyword"],
   ["prosthesis-lower", {}, "12 Upper, 12 Mandibular", "Mandibular by paint-type"],
   ["prosthesis-lower", {}, "12 Upper denture, 12 Denture", "Denture by keyword"],
   ["prosthesis-lower", {}, "12 Upper denture", null],
   ["prosthesis-lower", {}, "12 Prothèse supérieure, 12 Prothèse inférieure", "Prothèse inférieure by keyword"],
   ["prosthesis-upper", { denture: "Partial" }, "12 Upper complete, 12 Upper partial", "Upper partial by paint-type"],
+  ["implant", {}, "2 Crown on implant, 2 Implant abutment, 2 Endodontic implant, 2 Implants", "Implants by keyword"],
   ["inlay", {}, "4 Inlays removed, 4 Gold inlay", "Gold inlay by keyword"],
 ])("%s %j among %j is %s", (condition, context, codes, expected) => {
   expect(choose(codes, condition, context)).toBe(expected);

@@ -1,34 +1,12 @@
 import { clamp } from "../../../../../shared/clamp.ts";
-
-/** A procedure as the practice has it in its own list. */
-export interface ProcedureCodeInfo {
-  codeNum: number;
-  procCode: string;
-  descript: string;
-  abbrDesc: string;
-  procCat: number;
-  treatArea: number;
-  /** How Open Dental draws it on the chart. 0: not at all. */
-  paintType: number;
-}
-
-export type Condition =
-  | "crown"
-  | "rct"
-  | "amalgam"
-  | "composite"
-  | "sealant"
-  | "watch-tooth"
-  | "watch-surface"
-  | "bridge-retainer"
-  | "bridge-pontic"
-  | "prosthesis-upper"
-  | "prosthesis-lower"
-  | "implant"
-  | "veneer"
-  | "inlay"
-  | "onlay"
-  | "caries";
+import {
+  type Condition,
+  classWords,
+  fittingCodes,
+  type ProcedureCodeInfo,
+  type ResolveContext,
+  wordsOf,
+} from "./fittingCodes.ts";
 
 export interface ConditionResolution {
   codeNum: number;
@@ -38,15 +16,6 @@ export interface ConditionResolution {
   treatArea: number;
   /** Found by how it is drawn, or only by its words. */
   confidence: "paint-type" | "keyword";
-}
-
-/** What is known of the tooth. Without it the tooth counts as a molar. */
-export interface ResolveContext {
-  isAnterior?: boolean;
-  isPremolar?: boolean;
-  surfaceCount?: number;
-  /** What a denture was called when it was charted. */
-  denture?: string;
 }
 
 export interface ConditionMap {
@@ -68,57 +37,54 @@ const PAINT = {
 
 /** Picks the practice's own code for what was charted. */
 export function buildConditionMap(codes: ProcedureCodeInfo[]): ConditionMap {
-  type Found = ConditionResolution | null;
+  return {
+    codes,
+    resolve(condition, context = {}) {
+      for (const choice of fittingCodes(codes, condition, context)) {
+        const found = choose(choice, condition, context);
+        if (found) return found;
+      }
+      return null;
+    },
+  };
+}
+
+function choose(codes: ProcedureCodeInfo[], condition: Condition, context: ResolveContext): ConditionResolution | null {
   const drawnAs = (paintType: number, words = /(?:)/) =>
     codes.filter((code) => code.paintType === paintType && words.test(wordsOf(code)));
-  const byPaint = (code?: ProcedureCodeInfo): Found => resolution("paint-type", code);
-  const byWords = (words: RegExp): Found =>
-    resolution(
-      "keyword",
-      codes.find((code) => code.paintType !== 0 && words.test(wordsOf(code))),
-    );
-  /** One of a kind that is drawn alike: by its word if it has it, else the first, which may be wrong. */
-  const ofKind = (paintType: number, word: RegExp): Found =>
+  const named = (words: RegExp) => codes.filter((code) => code.paintType !== 0 && words.test(wordsOf(code)));
+  const byPaint = (code?: ProcedureCodeInfo) => resolution("paint-type", code);
+  const byWords = (words: RegExp) => resolution("keyword", named(words)[0]);
+  /** One of a kind that is drawn alike: by its word if it has it, else the first. */
+  const ofKind = (paintType: number, word: RegExp) =>
     byPaint(drawnAs(paintType, word)[0]) ?? resolution("keyword", drawnAs(paintType)[0]);
-  const ofJaw = (jaw: RegExp, words: RegExp, charted: string): Found => {
-    const fitting = codes.filter((code) => code.paintType !== 0 && !saysOtherwise(charted, wordsOf(code)));
-    const drawn = fitting.filter((code) => code.paintType === PAINT.denture);
-    return (
-      byPaint(drawn.find((code) => jaw.test(wordsOf(code)))) ??
-      resolution("keyword", drawn[0] ?? fitting.find((code) => words.test(wordsOf(code))))
-    );
+  const ofTooth = (paintType: number) => {
+    const forTooth = drawnAs(paintType, classWords(context));
+    return forTooth.length > 0 ? forTooth : drawnAs(paintType);
   };
+  const bySurfaces = (candidates: ProcedureCodeInfo[]) => bySurfaceCount(candidates, context.surfaceCount);
   const watchedSurface = () => byPaint(drawnAs(PAINT.amalgam, /watch/i)[0]);
   const watchedTooth = () => byPaint(drawnAs(PAINT.watch)[0]) ?? watchedSurface() ?? byWords(/watch|monitor/i);
 
-  const rules: Record<Condition, (context: ResolveContext) => Found> = {
+  const rules: Record<Condition, () => ConditionResolution | null> = {
     crown: () => byPaint(drawnAs(PAINT.crown)[0]) ?? byWords(/crown|pfm/i),
-    rct: (context) => {
-      const forTooth = drawnAs(PAINT.rootCanal, toothClass(context));
-      const firstTime = forTooth.find((code) => !/retreat/i.test(wordsOf(code)));
-      return byPaint(firstTime ?? forTooth[0] ?? drawnAs(PAINT.rootCanal)[0]) ?? byWords(/root canal|rct|endo/i);
-    },
-    amalgam: ({ surfaceCount }) =>
-      byPaint(bySurfaceCount(drawnAs(PAINT.amalgam, /amalgam/i), surfaceCount)) ?? byWords(/amalgam/i),
-    composite: ({ isAnterior, surfaceCount }) => {
-      const forTooth = drawnAs(PAINT.composite, isAnterior ? /anterior/i : /posterior/i);
-      const candidates = forTooth.length > 0 ? forTooth : drawnAs(PAINT.composite);
-      return byPaint(bySurfaceCount(candidates, surfaceCount)) ?? byWords(/composite|resin/i);
-    },
+    rct: () => byPaint(ofTooth(PAINT.rootCanal)[0]) ?? byWords(/root canal|rct|endo/i),
+    amalgam: () => byPaint(bySurfaces(drawnAs(PAINT.amalgam, /\bamal/i))) ?? byWords(/\bamal/i),
+    composite: () => byPaint(bySurfaces(ofTooth(PAINT.composite))) ?? byWords(/composite|resin/i),
     sealant: () => byPaint(drawnAs(PAINT.sealant)[0]) ?? byWords(/sealant/i),
     "watch-tooth": watchedTooth,
     "watch-surface": () => watchedSurface() ?? watchedTooth(),
     "bridge-retainer": () => ofKind(PAINT.bridge, /retainer/i) ?? byWords(/bridge|retainer/i),
     "bridge-pontic": () => ofKind(PAINT.bridge, /pontic/i) ?? byWords(/pontic|bridge/i),
-    "prosthesis-upper": ({ denture = "" }) => ofJaw(/maxill|upper/i, /denture|maxill/i, `upper ${denture}`),
-    "prosthesis-lower": ({ denture = "" }) => ofJaw(/mandib|lower/i, /denture|mandib/i, `lower ${denture}`),
-    implant: () => byWords(/\bimplant\b/i),
+    "prosthesis-upper": () => ofKind(PAINT.denture, /maxill|upper/i) ?? byWords(/denture|maxill/i),
+    "prosthesis-lower": () => ofKind(PAINT.denture, /mandib|lower/i) ?? byWords(/denture|mandib/i),
+    implant: () => byWords(/\bimplants?\b/i),
     veneer: () => byWords(/veneer/i),
-    inlay: () => byWords(/\binlay\b/i),
-    onlay: () => byWords(/\bonlay\b/i),
+    inlay: () => resolution("keyword", bySurfaces(named(/\binlays?\b/i))),
+    onlay: () => resolution("keyword", bySurfaces(named(/\bonlays?\b/i))),
     caries: () => byWords(/caries|decay|cavity/i),
   };
-  return { codes, resolve: (condition, context = {}) => rules[condition](context) };
+  return rules[condition]();
 }
 
 function resolution(
@@ -130,41 +96,18 @@ function resolution(
   return { codeNum, procCode, descript, paintType, treatArea, confidence };
 }
 
-function wordsOf({ descript, abbrDesc }: ProcedureCodeInfo): string {
-  return `${descript} ${abbrDesc}`;
-}
-
-/** Two kinds of denture each. Practices in Quebec name their codes in French. */
-const DENTURE_PAIRS = [
-  [/maxill|upper|sup[ée]rieur/i, /mandib|lower|inf[ée]rieur/i],
-  [/compl[eè]t|full/i, /partial|partiel/i],
-] as const;
-
-/** Whether a code names the other jaw, or a complete denture for a partial one. It may well leave both open. */
-function saysOtherwise(charted: string, code: string): boolean {
-  return DENTURE_PAIRS.some(([one, other]) => {
-    const named = (text: string) => Number(one.test(text)) - Number(other.test(text));
-    return named(charted) * named(code) === -1;
-  });
-}
-
-function toothClass({ isAnterior, isPremolar }: ResolveContext): RegExp {
-  if (isAnterior) return /\banterior\b/i;
-  return isPremolar ? /\b(bicuspid|premolar)\b/i : /\bmolar\b/i;
-}
-
 /** The code for as many surfaces as were charted; else the nearest, rather for too few than for too many. */
 function bySurfaceCount(candidates: ProcedureCodeInfo[], charted = 1): ProcedureCodeInfo | undefined {
-  const wanted = clamp(charted, 1, 4);
+  const wanted = clamp(charted, 1, 5);
   const distance = (code: ProcedureCodeInfo) => Math.abs(surfacesOf(code) - wanted);
   return candidates.toSorted((a, b) => distance(a) - distance(b) || surfacesOf(a) - surfacesOf(b))[0];
 }
 
-const COUNT_WORDS = ["one", "two", "three", "four"];
+const COUNT_WORDS = ["one", "two", "three", "four", "five"];
 
 /** "2 surf", "three surfaces", "four or more surfaces". A code that names no count is for one. */
 function surfacesOf({ descript }: ProcedureCodeInfo): number {
   const [, digit, word = "one"] =
-    /(?:(\d)|\b(one|two|three|four))[\s-]*(?:or\s+more\s*)?surf/.exec(descript.toLowerCase()) ?? [];
+    /(?:(\d)|\b(one|two|three|four|five))[\s+-]*(?:or\s+more\s*)?surf/.exec(descript.toLowerCase()) ?? [];
   return digit ? Number(digit) : COUNT_WORDS.indexOf(word) + 1;
 }

@@ -1,5 +1,5 @@
 import { PROC_STATUS_CN, PROC_STATUS_TP, procStatusFor, stateSuffix } from "../../procStatus.ts";
-import type { Condition } from "./conditionMap.ts";
+import type { Condition } from "./fittingCodes.ts";
 import type { OdontogramTooth } from "./odontogram.ts";
 import { buildSurf } from "./teeth.ts";
 
@@ -21,6 +21,7 @@ export interface NewFinding {
   /** What it may be written as, the best first. */
   conditions: Condition[];
   surf: string;
+  isOnImplant?: boolean;
 }
 
 type ToothState = "there" | "leaving" | "gone";
@@ -37,9 +38,14 @@ export function isGap(tooth: OdontogramTooth): boolean {
 }
 
 /** Whether there is a tooth or an implant to carry a finding, or will be by the time of planned work. */
-function isCarried({ flags, flagStatus }: OdontogramTooth, isPlanned: boolean): boolean {
-  if (flags?.implant && (isPlanned || flagStatus?.implant !== "planned")) return true;
-  return !flags?.missing || (flagStatus?.missing === "planned" && !isPlanned);
+function isCarried(tooth: OdontogramTooth, isPlanned: boolean): boolean {
+  const { flags, flagStatus } = tooth;
+  return isOnImplant(tooth, isPlanned) || !flags?.missing || (flagStatus?.missing === "planned" && !isPlanned);
+}
+
+/** Whether an implant stands there, or will by the time of planned work. */
+function isOnImplant({ flags, flagStatus }: OdontogramTooth, isPlanned: boolean): boolean {
+  return Boolean(flags?.implant) && (isPlanned || flagStatus?.implant !== "planned");
 }
 
 const FLAG_TO_CONDITION: [flag: string, condition: Condition, name: string][] = [
@@ -66,7 +72,8 @@ function flagFindings(tooth: OdontogramTooth, on: string): Finding[] {
   const { flags, flagSource, flagStatus } = tooth;
   return FLAG_TO_CONDITION.flatMap(([flag, usual, name]): Finding[] => {
     const procStatus = procStatusFor(flagStatus?.[flag]);
-    const carried = isCarried(tooth, procStatus === PROC_STATUS_TP);
+    const isPlanned = procStatus === PROC_STATUS_TP;
+    const carried = isCarried(tooth, isPlanned);
     const outlastsTooth = IN_A_GAP.includes(flag) || (carried && ON_AN_IMPLANT.includes(flag));
     if (!flags?.[flag] || (toothState(tooth) === "gone" && !outlastsTooth)) return [];
     // A bridge rests on what stands beside a gap; over the gap it is a pontic.
@@ -76,7 +83,8 @@ function flagFindings(tooth: OdontogramTooth, on: string): Finding[] {
     if (flagSource?.[flag] === "pms") return [{ known: true, label: `${called}${on}` }];
     const suffix = stateSuffix(procStatus);
     const words = { label: `${called}${on}${suffix}`, line: `${called}${suffix}` };
-    return [{ known: false, ...words, procStatus, conditions: [condition], surf: "" }];
+    const code = { conditions: [condition], surf: "", isOnImplant: isOnImplant(tooth, isPlanned) };
+    return [{ known: false, ...words, procStatus, ...code }];
   });
 }
 

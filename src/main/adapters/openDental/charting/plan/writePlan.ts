@@ -1,7 +1,8 @@
 import type { PlanCoverage } from "../../../../../shared/records/writes.ts";
 import { PROC_STATUS_CN, PROC_STATUS_EC } from "../../procStatus.ts";
-import type { ConditionMap, ResolveContext } from "./conditionMap.ts";
+import type { ConditionMap } from "./conditionMap.ts";
 import { isGap, type NewFinding, toothFindings, toothState } from "./findings.ts";
+import type { ResolveContext } from "./fittingCodes.ts";
 import { type OdontogramData, type OdontogramTooth, readOdontogram } from "./odontogram.ts";
 import { type PerioToothPlan, perioInWords, readPerio } from "./perioReadings.ts";
 import { type ItemsOfChart, itemsOf, type WritePlanItem } from "./planItems.ts";
@@ -90,8 +91,10 @@ function itemsOfTooth(
   practice: Practice,
   make: ItemsOfChart,
 ): WritePlanItem[] {
-  const context = { isAnterior: isAnteriorUni(toothUni), isPremolar: isPremolarUni(toothUni) };
-  const findings = toothFindings(tooth, ` on #${toothUni}`, context.isAnterior);
+  const isAnterior = isAnteriorUni(toothUni);
+  const jaw = toothUni <= 16 ? "upper" : "lower";
+  const context = { isAnterior, isPremolar: isPremolarUni(toothUni), jaw } as const;
+  const findings = toothFindings(tooth, ` on #${toothUni}`, isAnterior);
   const lines = [...(isGap(tooth) ? [] : readPerio(tooth).lines), ...notesOf(tooth)];
   return [
     ...missingTooth(tooth, toothUni, make),
@@ -116,13 +119,14 @@ interface Practice {
 }
 
 function treatment(
-  { label, line, procStatus, conditions, surf }: NewFinding,
+  { label, line, procStatus, conditions, surf, isOnImplant }: NewFinding,
   tooth: number,
-  context: ResolveContext,
+  toothContext: ResolveContext,
   { map, dxCaries }: Practice,
   make: ItemsOfChart,
 ): WritePlanItem {
-  const resolved = conditions.map((condition) => map.resolve(condition, { ...context, surfaceCount: surf.length }));
+  const context = { ...toothContext, isOnImplant, surfaceCount: surf.length };
+  const resolved = conditions.map((condition) => map.resolve(condition, context));
   const code = resolved.find((found) => found !== null);
   if (!code) return make.fallback(line, tooth);
   if (procStatus !== PROC_STATUS_CN || !dxCaries) return make.procedure({ label, code, procStatus, tooth, surf });
