@@ -35,7 +35,7 @@ export function readFlags(call: Call, args: string[]): Given | { error: string }
     else if (switches.includes(name)) given.flags[name] = "true";
     else if (![...needs, ...takes, ...repeats].includes(name)) return { error: `unrecognized arguments: ${argument}` };
     else {
-      const value = joinedValue ?? rest.shift();
+      const value = joinedValue ?? (isTakenForFlag(rest[0]) ? undefined : rest.shift());
       if (value === undefined) return { error: `argument --${name}: expected one argument` };
       given.flags[name] = repeats.includes(name) && name in given.flags ? `${given.flags[name]}\n${value}` : value;
     }
@@ -44,4 +44,9 @@ export function readFlags(call: Call, args: string[]): Given | { error: string }
   if (surplus.length > 0) return { error: `unrecognized arguments: ${surplus.join(" ")}` };
   const missing = needs.filter((name) => !(name in given.flags));
   return missing.length > 0 ? { error: `the following arguments are required: --${missing.join(", --")}` } : given;
+}
+
+/** As by Python's argparse: what begins with a dash is no value, unless it is a number or has a blank. "-h" asks for help. */
+function isTakenForFlag(word = ""): boolean {
+  return /^-h|^-(?!\d*\.?\d+$)[^ ]+$/.test(word);
 }

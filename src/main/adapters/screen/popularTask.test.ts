@@ -111,7 +111,7 @@ describe("a popular task", () => {
     ["find-overdue", {}, 1],
     ["find-condition", { condition: "filling" }, 2],
     ["find-appointments", { fromDate: dayFromToday(1), toDate: dayFromToday(14) }, 2],
-    ["write-note", { ...note, visitTime: "8:30" }, undefined],
+    ["write-note", { ...note, note: "-hx of pain", visitTime: "8:30" }, undefined],
     ["chart-write", { patient, plan: { items: [{ id: "a" }] }, allowWrite: true }, 1],
     ["open-patient", { patient }, undefined],
     ["read-chart", { patNum: 101 }, 8],

@@ -272,7 +272,7 @@ describe("a booking on screen", () => {
     const visits = [
       { date: dayFromToday(3), time: "10:00" },
       { date: dayFromToday(3), time: "11:00" },
-      { date: dayFromToday(4), time: "10:00" },
+      { date: dayFromToday(4), time: "10:00", procedure: "-hygiene" },
     ];
     await Promise.all(visits.map((visit) => adapter.bookAppointment({ ...booking, ...visit })));
     expect(changesInPms().slice(before)).toMatchObject(visits.map((visit) => ({ ...booking, ...visit })));

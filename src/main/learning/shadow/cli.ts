@@ -5,6 +5,7 @@ import { asText, isJsonObject } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
 import { parseLastJsonObject } from "../../engine/output/result.ts";
 import { runCUACommand } from "../../engine/run/command.ts";
+import { flagWith } from "../../engine/run/flagWith.ts";
 import { TOS_CONSENT_VERSION } from "../../watchtower/consentGates.ts";
 import { type Fields, numbersOf, textsOf } from "../engineValues.ts";
 
@@ -36,8 +37,15 @@ export function completeGrant({ clinicId, grantedBy, retentionDays }: Partial<Gr
 
 /** Writes the consent into the engine's own record, without which its recorder refuses to run. */
 export async function syncConsent({ clinicId, grantedBy, retentionDays }: Grant): Promise<ShadowConsentRecord | null> {
-  const flags = ["--clinic-id", clinicId, "--granted-by", grantedBy, "--retention-days", String(retentionDays)];
-  const { ok, error, consent } = await runShadowCli(["shadow", "consent", "set", ...flags]);
+  const who = [...flagWith("--clinic-id", clinicId), ...flagWith("--granted-by", grantedBy)];
+  const { ok, error, consent } = await runShadowCli([
+    "shadow",
+    "consent",
+    "set",
+    ...who,
+    "--retention-days",
+    String(retentionDays),
+  ]);
   if (ok !== true) throw new Error(asText(error) || "consent set returned ok:false");
   return coerceConsent(consent);
 }

@@ -3,6 +3,7 @@ import type { BookingRequest } from "../../../../shared/records/writes.ts";
 import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { parseLastJsonObject } from "../../../engine/output/result.ts";
 import { runCUACommand } from "../../../engine/run/command.ts";
+import { flagWith } from "../../../engine/run/flagWith.ts";
 import { type PmsScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
 import type { ScreenPms } from "../screenPms.ts";
 import { beginStep, leaveFailure } from "./step.ts";
@@ -78,17 +79,22 @@ async function runBooking(
 
 function bookingCommand(pms: ScreenPms, booking: ScreenBooking, hwnd: string | null): string[] {
   const { patientId, patientName, time, procedure, provider, date, columns, idempotencyKey } = booking;
-  const options = [
+  const asked: [string, string][] = [
+    ["--patient-id", patientId],
+    ["--patient-name", patientName],
+    ["--time", time],
+    ["--procedure", procedure || "Appointment"],
+  ];
+  const options: [string, string | null | undefined][] = [
     ["--provider", provider],
     ["--appt-date", date],
     ["--columns", columns?.join("|")],
     ["--idempotency-key", idempotencyKey],
     ["--focus-hwnd", hwnd],
-  ].flatMap(([name, value]) => (name && value ? [name, value] : []));
+  ];
   return [
     ...["book-appointment", "--pms", pms.pmsId, "--pms-version", pms.version, "--real"],
-    ...["--patient-id", patientId, "--patient-name", patientName, "--time", time],
-    ...["--procedure", procedure || "Appointment"],
-    ...options,
+    ...asked.flatMap(([name, value]) => flagWith(name, value)),
+    ...options.flatMap(([name, value]) => (value ? flagWith(name, value) : [])),
   ];
 }

@@ -4,6 +4,7 @@ import { clamp } from "../../../../shared/clamp.ts";
 import { isSkillTaskId } from "../../../../shared/runs/lane.ts";
 import type { PopularTaskId } from "../../../../shared/runs/popularTasks.ts";
 import { isCalendarDay } from "../../../base/time/localDay.ts";
+import { flagWith } from "../../../engine/run/flagWith.ts";
 import { resolveChartScope } from "./chartScope.ts";
 import { goalForEngine, paramStr, type TaskParams } from "./params.ts";
 
@@ -85,7 +86,7 @@ const TASK_FLAGS: Record<PopularTaskId, (params: TaskParams) => string[][]> = {
 
 function flag(name: string, value: unknown, isUsable: (text: string) => boolean = () => true): string[] {
   const text = paramStr(value);
-  return text !== undefined && isUsable(text) ? [name, text] : [];
+  return text !== undefined && isUsable(text) ? flagWith(name, text) : [];
 }
 
 function allowWrite(params: TaskParams): string[] {

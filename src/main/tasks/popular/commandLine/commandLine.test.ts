@@ -32,6 +32,7 @@ it.each<[PopularTaskId, TaskParams, string]>([
     { visitDate: "2024-02-29", visitTime: "13:00 PM", allowWrite: true },
     "--visit-date|2024-02-29|--allow-write",
   ],
+  ["write-note", { patient: "Ann Lee", note: "-hx of pain" }, "--patient|Ann Lee|--note=-hx of pain"],
   ["run-skill", { skillTaskId: "../other", allowWrite: 1 }, ""],
   ["do-task", { goal: "g".repeat(700), name: Number.NaN }, `--goal|${"g".repeat(600)}`],
   [
