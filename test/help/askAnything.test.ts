@@ -68,7 +68,7 @@ it.each([
   await typeQuestion(page, "Move Amélie's crown seating to 18:30 UTC on 2 May 2033");
 
   const overlay = await approvalOnOverlay(program, page);
-  for (const place of [overlay, card()]) await place.getByText(shown).waitFor();
+  for (const place of [overlay, card()]) await place.getByText(shown, { exact: true }).waitFor();
   await keepScreenPicture(program, `ask-move-${lane}-1-card`, overlay);
   expect(await startOfCrownSeating(practice)).not.toBe(written);
   await pressLast(overlay, "Approve");

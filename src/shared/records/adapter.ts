@@ -67,6 +67,7 @@ export interface PMSAdapter {
   getPatientRecord?(patientExternalId: string, options?: RecordReadOptions): Promise<RecordRead>;
   identityEnrich?(names: string[]): Promise<IdentityEnrichResult>;
   searchPatientsExt?(query: string, options: { dob?: string; limit?: number }): Promise<PatientSummary[]>;
+  getAppointment?(externalId: string): Promise<Appointment | null>;
   listAppointmentsRange?(range: AppointmentRange): Promise<Appointment[]>;
   listScheduleRoster?(): Promise<ScheduleRoster>;
   readAvailability?(options: AvailabilityOptions): Promise<AvailabilityResult>;

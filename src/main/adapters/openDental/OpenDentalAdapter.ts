@@ -27,7 +27,7 @@ import type { GivenChange } from "./connection/asGiven.ts";
 import { PracticeConnection, testConnection } from "./connection/PracticeConnection.ts";
 import { type CommlogNoteCheck, verifyCommlogNote } from "./notes/commlog.ts";
 import { pushNote } from "./notes/pushNote.ts";
-import { listAppointmentsRange, listAppointmentsToday } from "./reads/appointments.ts";
+import { getAppointment, listAppointmentsRange, listAppointmentsToday } from "./reads/appointments.ts";
 import { getPatientChart, getPatientRecord } from "./reads/chart.ts";
 import { listAllNotes } from "./reads/notes.ts";
 import { countActivePatients, getPatient, getPatientsSummary, listPatients, searchPatients } from "./reads/patients.ts";
@@ -102,6 +102,10 @@ export class OpenDentalAdapter implements PMSAdapter {
 
   async getTendwellRiskRows(): Promise<TendwellRiskRows> {
     return getTendwellRiskRows(await this.#database());
+  }
+
+  async getAppointment(externalId: string): Promise<Appointment | null> {
+    return getAppointment(await this.#database(), externalId);
   }
 
   async listAppointmentsToday(): Promise<Appointment[]> {

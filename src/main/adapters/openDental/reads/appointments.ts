@@ -1,7 +1,12 @@
 import type { AppointmentRange } from "../../../../shared/records/adapter.ts";
 import type { Appointment } from "../../../../shared/records/schedule.ts";
 import type { Database, Value } from "../connection/database.ts";
-import { filled, fromWallClock, joinName, rowNumber, wholeNumber } from "../values.ts";
+import { filled, fromWallClock, joinName, rowNumber, rowOfId, wholeNumber } from "../values.ts";
+
+export async function getAppointment(database: Database, externalId: string): Promise<Appointment | null> {
+  const [appointment = null] = await readAppointments(database, "a.AptNum = ?", [rowOfId(externalId)]);
+  return appointment;
+}
 
 /** The whole day by the database server's clock, every provider and every status. */
 export async function listAppointmentsToday(database: Database): Promise<Appointment[]> {

@@ -72,6 +72,7 @@ it.each<[string, ToolInput, string, string?]>([
   ["run_pms_workflow", { ...BOOK, user_request: `${"book Owen, ".repeat(30)} at 2pm` }, "too long to reach"],
   ["reschedule_appointment", { ...MOVE, new_starts_at: "2033-05-02" }, "must be a parseable timestamp"],
   ["reschedule_appointment", MOVE, "Call run_pms_workflow", "open-dental-cua"],
+  ["reschedule_appointment", { ...MOVE, appointment_external_id: "9" }, "No patient has an appointment #9"],
   ["append_clinical_note", { ...NOTE, patient_external_id: "9" }, "No patient with externalId=9 on open-dental"],
   ["send_sms_now", NOTE, "Twilio is not configured"],
   ["query_pms_database", { sql: "SELECT 1", purpose: "p" }, "only exists on the direct", "open-dental-cua"],
@@ -99,6 +100,49 @@ it("a no, or nobody to ask, changes nothing", async () => {
   expect(await everything()).toEqual(before);
   expect(onScreen.runCuaPopularTask).not.toHaveBeenCalled();
   expect(ctx.onWrite).not.toHaveBeenCalled();
+});
+
+describe("a move", () => {
+  const start = async (visit: string) =>
+    (await practice.runAsGiven(`SELECT AptDateTime FROM appointment WHERE AptNum = ${visit}`))[0]?.AptDateTime;
+
+  it("names the patient and where the visit stands, and isn't made once it stands elsewhere", async () => {
+    const putAt = (time: string) =>
+      practice.change("UPDATE appointment SET AptDateTime = ? WHERE AptNum = 215", [time]);
+    await putAt("2033-04-29 09:00:00");
+    setAskAnythingApprovalSink({
+      async publish(ask) {
+        cards.push(ask);
+        await putAt("2033-04-30 09:00:00");
+        approveAskAnythingTool(ask.id, true);
+      },
+    });
+    expect(await run("reschedule_appointment", { ...MOVE, appointment_external_id: "215" })).toContain(
+      "look it up again",
+    );
+    expect(await start("215")).toBe("2033-04-30 09:00:00");
+    expect(cards).toMatchObject([
+      {
+        reason: "Reschedule Amélie Tremblay · #101, from Friday 29 April 2033, 9:00 am to Monday 2 May 2033, 2:30 pm",
+        rows: [
+          { label: "Patient", value: "Amélie Tremblay · #101" },
+          { label: "Appointment", value: "Friday 29 April 2033, 9:00 am · #215" },
+          { label: "New time", value: "Monday 2 May 2033, 2:30 pm" },
+        ],
+      },
+    ]);
+  });
+
+  it.each([
+    ["212", "completed"],
+    ["213", "cancelled"],
+  ])("of visit %s is refused, under a grant too", async (visit, state) => {
+    saveSettings({ approvals: { kinds: { reschedule: { grantedAt: "2026" } } } });
+    const before = await start(visit);
+    expect(await run("reschedule_appointment", { ...MOVE, appointment_external_id: visit })).toContain(state);
+    expect([await start(visit), cards]).toEqual([before, []]);
+    saveSettings({ approvals: {} });
+  });
 });
 
 describe("reads", () => {

@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from "node:util";
+import type { Appointment } from "../../../../../shared/records/schedule.ts";
 import { readTimestamp } from "../../../../adapters/openDental/booking/appointments.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { extractTime, formatIsoDate } from "../../../approvals/datesAndTimes.ts";
@@ -15,19 +17,41 @@ export const runRescheduleAppointment: Tool = async (input, ctx) => {
   const start = readTimestamp(newStartsAt);
   if (!start) throw new Error("new_starts_at must be a parseable timestamp");
   const adapter = adapterRegistry.get(ctx.adapterId);
-  if (!adapter.updateAppointment) throw new Error(MOVE_ON_SCREEN);
+  if (!adapter.updateAppointment || !adapter.getAppointment) throw new Error(MOVE_ON_SCREEN);
 
-  const [day = "", time = ""] = localTimestamp(start).split("T");
+  const visit = visitToMove(externalId, await adapter.getAppointment(externalId));
+  const newTime = shown(start);
   const approved = await isApproved(ctx, {
     toolName: "reschedule_appointment",
     input: { appointment_external_id: externalId, new_starts_at: newStartsAt },
-    reason: `Reschedule appointment #${externalId} to ${start.toLocaleString()}`,
-    rows: { Appointment: `#${externalId}`, "New time": `${formatIsoDate(day)}, ${extractTime(time)}` },
+    reason: `Reschedule ${visit.patient}, from ${visit.time} to ${newTime}`,
+    rows: { Patient: visit.patient, Appointment: `${visit.time} · #${externalId}`, "New time": newTime },
   });
   if (!approved) return answered(DECLINED);
+  // The card may have waited for hours.
+  if (!isDeepStrictEqual(visitToMove(externalId, await adapter.getAppointment(externalId)), visit)) {
+    throw new Error("The appointment was changed while the user was asked. It was not moved: look it up again.");
+  }
 
   const move = await adapter.updateAppointment({ externalId, newStartsAt });
   if (!move.ok) return move.unsure ? failUnsure(ctx, move.error) : answered({ applied: false, error: move.error });
   ctx.onWrite();
   return answered({ applied: true, externalId: move.externalId });
 };
+
+/** Whose visit it is, and when. A completed one is a record of what was; a broken one would stay broken at any time. */
+function visitToMove(externalId: string, visit: Appointment | null) {
+  if (!visit?.patientName) throw new Error(`No patient has an appointment #${externalId}. Nothing was moved.`);
+  const { patientName, patientExternalId, startsAt, status } = visit;
+  const state = (startsAt && status) || "not on the schedule";
+  if (state !== "scheduled") {
+    throw new Error(`Appointment #${externalId} of ${patientName} is ${state}, so it can't be moved.`);
+  }
+  return { patient: `${patientName} · #${patientExternalId}`, time: shown(new Date(startsAt)) };
+}
+
+/** "Monday 2 May 2033, 2:30 pm" */
+function shown(time: Date): string {
+  const [day = "", clock = ""] = localTimestamp(time).split("T");
+  return `${formatIsoDate(day)}, ${extractTime(clock)}`;
+}
