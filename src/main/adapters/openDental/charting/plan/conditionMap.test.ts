@@ -18,7 +18,12 @@ it.each<[Condition, ResolveContext, string, string | null]>([
   ["crown", {}, "0 Crown", null],
   ["crown", {}, "8 Prefab crown, 7 Crown", "Crown by keyword"],
   ["crown", {}, "8 Prefab crown, 4 Core and post for crown", "Prefab crown by paint-type"],
-  ["crown", { jaw: "upper" }, "8 Lower crown, 8 Crown upper/lower", "Crown upper/lower by paint-type"],
+  [
+    "crown",
+    { jaw: "upper" },
+    "8 Abut supp crown, 8 Lower crown, 8 Crown upper/lower",
+    "Crown upper/lower by paint-type",
+  ],
   ["rct", {}, "3 Retreat molar, 3 Molar", "Molar by paint-type"],
   ["rct", {}, "3 Premolar, 3 Retreat molar", "Retreat molar by paint-type"],
   ["rct", { isPremolar: true }, "3 Molar, 3 Bicuspid", "Bicuspid by paint-type"],

@@ -46,7 +46,7 @@ const TOOTH_CLASSES = {
   premolar: /\bbicusp|\bpr[eé]-?mol|post[eé]r/i,
   molar: /(?<!pr[eé]-?)\bmol(s?\b|a)|post[eé]r/i,
 };
-const IMPLANT = /\bimplant|\bsupported\b/i;
+const IMPLANT = /\bimplant|\bsupp(ort|\b)/i;
 
 /** What excludes each other. A code that names some of a line, but not what was charted, is for something else. */
 const EITHER_OR = [
@@ -58,13 +58,13 @@ const EITHER_OR = [
   [/compl[eè]t|full/i, /partial|partiel/i],
 ];
 
-/** The findings that a code is for, by the first line that it names: of some work, none. Without a line it may be any. */
+/** Which findings a code is for: the first line that it names decides. A code that names none may be for any. */
 const WORK: [named: RegExp, findings: Condition[]][] = [
-  [/\brepai?r|\bre-?(cement|lin|bas)|\bremov(?!able)|\badjust|\bmedicament|\bprevent\w* res/i, []],
+  [/\brepai?r|\bre-?(cement|lin|bas)|\bremov(?!able)|\bmedicament|\bprevent\w* res/i, []],
   [/\bbuild-?up|(?<!\bcrown.*)\bcores?\b|\bpulp|\bapic|\bapex|\bretrof/i, []],
   [/(?<!\bfixed partial )denture/i, ["prosthesis-upper", "prosthesis-lower"]],
   [/retainer|pontic/i, ["bridge-retainer", "bridge-pontic"]],
-  [/crown|\babutment|\bsupported\b/i, ["crown", "bridge-retainer", "bridge-pontic"]],
+  [/crown|\babutment|\bsupp(ort|\b)/i, ["crown", "bridge-retainer", "bridge-pontic"]],
   [/\b[io]nlay/i, ["inlay", "onlay"]],
   [/veneer/i, ["veneer"]],
   [/\bendodontic/i, ["rct"]],
