@@ -92,6 +92,7 @@ function builderSettings({ values, runtime, out, electron }: Release): Configura
       onlyLoadAppFromAsar: true,
       enableEmbeddedAsarIntegrityValidation: true,
       enableCookieEncryption: true,
+      grantFileProtocolExtraPrivileges: false,
     },
     forceCodeSigning: true,
     win: {

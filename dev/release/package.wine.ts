@@ -85,6 +85,7 @@ describe("the packaged program", () => {
       OnlyLoadAppFromAsar: "1",
       EnableEmbeddedAsarIntegrityValidation: "1",
       EnableCookieEncryption: "1",
+      GrantFileProtocolExtraPrivileges: "0",
     };
     for (const [fuse, state] of Object.entries(wanted))
       assert.equal(String.fromCharCode(wire[FuseV1Options[fuse as keyof typeof wanted]] ?? 0), state, fuse);
