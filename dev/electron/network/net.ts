@@ -8,8 +8,17 @@ export const net: Pick<Electron.Net, "fetch" | "request"> = {
       throw init?.signal?.aborted ? error : new Error("net::ERR_CONNECTION_FAILED", { cause: error });
     });
     // Electron's answer doesn't tell where it came from after a redirect.
-    return new Response(body, { status, statusText, headers });
+    return new Response(body && cutOffBy(body, init?.signal), { status, statusText, headers });
   },
   request: (options) =>
     new ClientRequest(typeof options === "string" ? { url: options } : options) as unknown as Electron.ClientRequest,
 };
+
+/** As on Electron, a body that the program itself ends says only that, and not why. */
+function cutOffBy(body: ReadableStream, signal: AbortSignal | null | undefined): ReadableStream {
+  const { readable, writable } = new TransformStream();
+  body.pipeTo(writable, { preventAbort: true }).catch((error) => {
+    void writable.abort(signal?.aborted ? new DOMException("The operation was aborted", "AbortError") : error);
+  });
+  return readable;
+}

@@ -5,14 +5,14 @@ import { expect, it, onTestFinished } from "vitest";
 import { httpRequest } from "./http.ts";
 
 it.each([
-  ["never answers", false],
-  ["stops in the middle of its body", true],
-])("gives up on a server that %s", async (_, begins) => {
+  ["never answers", false, "TimeoutError"],
+  ["stops in the middle of its body", true, "AbortError"],
+])("gives up on a server that %s", async (_, begins, name) => {
   const server = createServer((_request, response) => begins && response.write("half")).listen(0, "127.0.0.1");
   onTestFinished(() => server.close().closeAllConnections());
   await once(server, "listening");
   const asked = httpRequest(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, { timeoutMs: 200 });
-  await expect(asked.then((response) => response.text())).rejects.toMatchObject({ name: "TimeoutError" });
+  await expect(asked.then((response) => response.text())).rejects.toMatchObject({ name });
 });
 
 it("reaches nothing outside this computer in a test", async () => {

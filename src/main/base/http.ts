@@ -1,7 +1,7 @@
 import { net } from "electron";
 
 export interface HttpOptions extends Pick<RequestInit, "method" | "headers" | "body" | "redirect"> {
-  /** For the whole exchange, up to the last byte of the body. When it passes, the failure is named "TimeoutError". */
+  /** For the whole exchange, up to the last byte of the body. */
   timeoutMs: number;
   /** Ends the request sooner. */
   signal?: AbortSignal;

@@ -11,7 +11,7 @@ import { type HttpOptions, httpRequest } from "../../base/http.ts";
 import { type FeedConfig, resolveFeedConfig } from "./release.ts";
 
 const FEED_TIMEOUT_MS = 30_000;
-const MAX_CHANNEL_FILE_BYTES = 1024 * 1024;
+const MAX_CHANNEL_FILE_BYTES = 64 * 1024;
 const MAX_INSTALLER_BYTES = 1024 ** 3;
 const DOWNLOAD_STALL_MS = 5 * 60_000;
 
@@ -23,10 +23,10 @@ export async function fetchText(url: string): Promise<string> {
   return await asText(bodyOf(url, MAX_CHANNEL_FILE_BYTES, { timeoutMs: FEED_TIMEOUT_MS }));
 }
 
-/** Null for a text that is no YAML. */
+/** Null for a text that is no YAML. Of a doubled key the last counts: the search for them takes the square of their number. */
 export function parseYaml(text: string): unknown {
   try {
-    return parse(text, { logLevel: "error" });
+    return parse(text, { logLevel: "error", uniqueKeys: false });
   } catch {
     return null;
   }
@@ -59,6 +59,9 @@ export async function downloadToFile(
     await writeFile(part, counted(), { mode: 0o700 });
     renameOver(part, destination);
     return { sha512: hash.digest("base64"), size };
+  } catch (error) {
+    // Of a body that was ended Electron says only that it was.
+    throw ended.signal.aborted ? ended.signal.reason : error;
   } finally {
     clearTimeout(stall);
     ended.abort();

@@ -1,10 +1,11 @@
 import { once } from "node:events";
-import { mkdirSync, readdirSync, symlinkSync } from "node:fs";
-import { createServer } from "node:http";
+import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync } from "node:fs";
+import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { until } from "../../../../test/patience.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
-import { downloadToFile } from "./feed.ts";
+import { downloadToFile, fetchText, parseYaml } from "./feed.ts";
 import { parseRelaunchMarker } from "./relaunchState.ts";
 import { channelFileUrl, parseLatestYml, resolveFeedConfig } from "./release.ts";
 import { signatureVerdict } from "./signature.ts";
@@ -12,6 +13,13 @@ import { signatureVerdict } from "./signature.ts";
 const inHome = freshHome();
 const BASE = "https://feed.example/app/";
 const sha512 = `${"A".repeat(86)}==`;
+
+async function serve(answer: (response: ServerResponse) => void): Promise<string> {
+  const server = createServer((_request, response) => answer(response)).listen(0, "127.0.0.1");
+  onTestFinished(() => server.close().closeAllConnections());
+  await once(server, "listening");
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+}
 
 test("the feed is the override's or the packaged one, never a guess", () => {
   const yml = { provider: "generic", url: "https://feed.example/app?key=1", channel: "a/b" };
@@ -54,14 +62,14 @@ test("a marker counts for half an hour", () => {
   expect(parseRelaunchMarker({ ...marker, v: 2 }, 0)).toBeNull();
 });
 
+test("a channel file full of keys is refused for its size, and a smaller one isn't searched for doubled keys", async () => {
+  const url = await serve((response) => response.end("key: 1\n".repeat(40_000)));
+  await expect(fetchText(url)).rejects.toThrow("too_large");
+  expect(parseYaml("key: 1\nkey: 2")).toEqual({ key: 2 });
+});
+
 test("a download that is too large, stands still or finds the disk full leaves no file", async () => {
-  const server = createServer((_request, response) => response.write("12345678")).listen(0, "127.0.0.1");
-  onTestFinished(() => {
-    vi.useRealTimers();
-    server.close().closeAllConnections();
-  });
-  await once(server, "listening");
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const url = await serve((response) => response.write("12345678"));
   const download = (maxBytes?: number) => downloadToFile(url, inHome("to/a.exe"), { timeoutMs: 3_600_000, maxBytes });
   mkdirSync(inHome("to"));
 
@@ -70,8 +78,9 @@ test("a download that is too large, stands still or finds the disk full leaves n
   await expect(download()).rejects.toThrow("ENOSPC");
 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   const stalled = expect(download()).rejects.toThrow("download stalled");
-  await once(server, "request");
+  await until(() => existsSync(inHome("to/a.exe.part")) && statSync(inHome("to/a.exe.part")).size > 0);
   vi.advanceTimersByTime(5 * 60_000);
   await stalled;
   expect(readdirSync(inHome("to"))).toEqual([]);
