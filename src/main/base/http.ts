@@ -1,4 +1,5 @@
 import { net } from "electron";
+import { unlessAborted } from "./time/timing.ts";
 
 export interface HttpOptions extends Pick<RequestInit, "method" | "headers" | "body" | "redirect"> {
   /** For the whole exchange, up to the last byte of the body. */
@@ -25,7 +26,12 @@ export function httpRequest(address: string | URL, { timeoutMs, signal, ...reque
  * Fetches what the program will run, or judge that by. Every step of the way must be HTTPS, and `net.fetch` tells of
  * no redirect. The time limit holds until the headers, and then anew for each piece of the body.
  */
-export async function httpsGetBuffer(url: string, maxBytes: number, timeoutMs: number): Promise<Buffer> {
+export async function httpsGetBuffer(
+  url: string,
+  maxBytes: number,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<Buffer> {
   if (!isHttps(url)) throw new Error("refusing non-https url");
   const request = net.request({ url, redirect: "manual", credentials: "omit", cache: "no-store" });
   const { promise: body, resolve, reject } = Promise.withResolvers<Buffer>();
@@ -56,7 +62,7 @@ export async function httpsGetBuffer(url: string, maxBytes: number, timeoutMs: n
   request.end();
 
   try {
-    return await body;
+    return await unlessAborted(body, signal);
   } catch (error) {
     request.abort();
     throw error;

@@ -206,18 +206,24 @@ describe("in time", () => {
     expect([runtimeChildCount(), listed("tmp")]).toEqual([0, []]);
   });
 
-  it("lets a check that was given up activate nothing", async () => {
-    const armed = vi.spyOn(globalThis, "setTimeout");
-    const checked = offer();
-    const watchdog = armed.mock.calls.find(([, ms]) => ms === 5 * 60_000)?.[0];
-    armed.mockRestore();
-    await until(runtimeChildCount);
-    watchdog?.();
-    expect(await checked).toEqual({ status: "error", reason: "stalled" });
-    await until(() => listed("tmp").length === 0);
-    expect([updater.activeVersion(), listed("versions")]).toEqual([null, []]);
-    expect(await offer()).toMatchObject({ status: "applied" });
-  });
+  it.each<[string, EngineRelease, () => unknown]>([
+    ["self-test", {}, runtimeChildCount],
+    ["download", { bundle: "stops in mid-body" }, () => server.requests.length === 2],
+  ])(
+    "lets a check that was given up in its %s activate nothing, and leaves no request open",
+    async (_, release, at) => {
+      const armed = vi.spyOn(globalThis, "setTimeout");
+      const checked = offer(release);
+      const watchdog = armed.mock.calls.find(([, ms]) => ms === 5 * 60_000)?.[0];
+      armed.mockRestore();
+      await until(at);
+      watchdog?.();
+      expect(await checked).toEqual({ status: "error", reason: "stalled" });
+      await until(() => listed("tmp").length === 0 && !process.getActiveResourcesInfo().includes("TCPSocketWrap"));
+      expect([updater.activeVersion(), listed("versions")]).toEqual([null, []]);
+      expect(await offer()).toMatchObject({ status: "applied" });
+    },
+  );
 
   it("reports each kind of failure once in six hours", async () => {
     for (const hours of [0, 5.9, 0.1]) {

@@ -16,7 +16,7 @@ export class CUAUpdater {
   /** Undefined until the pointer could be read. */
   #sourceDir: string | null | undefined;
   /** The one check that may activate an engine. */
-  #current: CheckContext | null = null;
+  #current: AbortController | null = null;
   #reportedAtMs = new Map<string, number>();
   #driftChecked = false;
 
@@ -33,23 +33,24 @@ export class CUAUpdater {
     return atBest(readActive)?.version ?? null;
   }
 
-  /** Never rejects. A check that stalls is given up: it may go on, but activates nothing. */
+  /** Never rejects. A check that stalls is given up: it ends its request, and activates nothing. */
   async checkAndApply(): Promise<CuaCheckResult> {
     if (this.#current) return { status: "skipped", reason: "already-running" };
     if (!cuaOtaEnabled()) return { status: "skipped", reason: "ota-disabled" };
+    const current = new AbortController();
     const context: CheckContext = {
       phase: "fetch-manifest",
       manifestVersion: null,
-      isCurrent: () => this.#current === context,
+      givenUp: current.signal,
       onActive: (sourceDir) => {
         this.#sourceDir = sourceDir;
       },
     };
-    this.#current = context;
+    this.#current = current;
     const stalled: CuaCheckResult = { status: "error", reason: "stalled" };
     const result = await within(runCheck(context), CHECK_STALL_CEILING_MS, stalled);
-    if (!context.isCurrent()) return result;
-    this.#current = null;
+    if (current.signal.aborted) return result;
+    this.abandonCheck();
     if (result.status === "error") {
       this.#reportUpdateFailure(updateFailureSlug(result.reason, context.phase), context.manifestVersion);
     }
@@ -58,6 +59,7 @@ export class CUAUpdater {
 
   /** The check that is going on activates nothing any more, and its failure is no engine's fault. */
   abandonCheck(): void {
+    this.#current?.abort();
     this.#current = null;
   }
 

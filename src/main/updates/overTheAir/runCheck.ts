@@ -36,8 +36,8 @@ export interface CheckContext {
   /** How far it has come. */
   phase: CheckPhase;
   manifestVersion: string | null;
-  /** False once the check has been given up. */
-  isCurrent(): boolean;
+  /** Aborted once the check has been given up. */
+  givenUp: AbortSignal;
   /** Hears the new engine's folder in the same turn in which its pointer is written. */
   onActive(sourceDir: string): void;
 }
@@ -57,7 +57,7 @@ export async function runCheck(context: CheckContext): Promise<CuaCheckResult> {
 async function check(context: CheckContext): Promise<CuaCheckResult> {
   await scrubStaleStaging();
   const manifestUrl = cuaManifestUrl() ?? "";
-  const manifest = await fetchManifest(manifestUrl);
+  const manifest = await fetchManifest(manifestUrl, context.givenUp);
   const { version } = manifest;
 
   context.phase = "gates";
@@ -76,7 +76,7 @@ async function check(context: CheckContext): Promise<CuaCheckResult> {
   }
 
   context.phase = "download";
-  const bundle = await httpsGetBuffer(manifest.bundleUrl, BUNDLE_MAX_BYTES, FETCH_TIMEOUT_MS);
+  const bundle = await httpsGetBuffer(manifest.bundleUrl, BUNDLE_MAX_BYTES, FETCH_TIMEOUT_MS, context.givenUp);
   if (!sha256Matches(bundle, manifest.sha256)) throw new Refusal("bundle sha256 mismatch");
 
   context.phase = "extract";
@@ -90,7 +90,7 @@ async function check(context: CheckContext): Promise<CuaCheckResult> {
     if (!ok) throw new Refusal(`smoke test failed: ${detail}`);
 
     context.phase = "activate";
-    if (!context.isCurrent()) throw new Refusal("stalled");
+    if (context.givenUp.aborted) throw new Refusal("stalled");
     context.onActive(activate(staged, manifest, previous).sourceDir);
   } finally {
     await discardFolder(staging);
@@ -100,8 +100,8 @@ async function check(context: CheckContext): Promise<CuaCheckResult> {
   return { status: "applied", version };
 }
 
-async function fetchManifest(url: string): Promise<CuaManifest> {
-  const bytes = await httpsGetBuffer(url, MANIFEST_MAX_BYTES, FETCH_TIMEOUT_MS);
+async function fetchManifest(url: string, givenUp: AbortSignal): Promise<CuaManifest> {
+  const bytes = await httpsGetBuffer(url, MANIFEST_MAX_BYTES, FETCH_TIMEOUT_MS, givenUp);
   try {
     return CuaManifestSchema.parse(JSON.parse(bytes.toString("utf8")));
   } catch (error) {
