@@ -120,7 +120,7 @@ describe("a clinician asks", () => {
     expect(await ask({ calls })).toMatchObject({
       steps: [
         { toolResultPeek: "Found Margaret O'Dell." },
-        { toolResultPeek: "Read 2 recent notes." },
+        { toolResultPeek: "Read the communication and appointment notes of the last 24 months: 2 notes." },
         { toolResultPeek: "About 11 active patients." },
         { toolResultPeek: expect.stringContaining("Open Dental is already running") },
       ],

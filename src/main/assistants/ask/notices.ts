@@ -30,7 +30,7 @@ function noticeOf(toolName: string, result: Content, input: ToolInput): string |
     case "list_appointments":
       return `${count ? `Found ${counted(count, "appointment")}` : "No appointments"}${span(result)}.`;
     case "list_recent_notes":
-      return count ? `Read ${counted(count, "recent note")}.` : "No notes on file.";
+      return `Read the ${text(result.read)}: ${count ? counted(count, "note") : "none"}.`;
     case "run_pms_task":
       return taskNotice(result);
     case "run_pms_workflow":

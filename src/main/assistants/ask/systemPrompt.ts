@@ -46,7 +46,7 @@ const TOOLS = `## Read tools (no approval)
 - get_patient: one patient's record.
 - get_patient_overview: how many active patients there are, and a sample.
 - list_appointments: the appointments of a date range.
-- list_recent_notes: one patient's notes.
+- list_recent_notes: one patient's communication and appointment notes of late, and no others.
 - run_pms_task: the slow, read-only fallback on screen (1 to 5 minutes; tell the user first). Its tasks are find-condition, find-overdue, find-appointments (one run covers a whole date range; never answer a range with day-by-day sync-calendar runs), sync-calendar (one day) and open-patient.
 
 ## Workstation action (no approval)

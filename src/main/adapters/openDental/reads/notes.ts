@@ -2,7 +2,7 @@ import type { Note } from "../../../../shared/records/record.ts";
 import type { Database } from "../connection/database.ts";
 import { toIsoOrNull } from "../values.ts";
 
-const NOTES_MONTHS_BACK = 24;
+export const NOTES_MONTHS_BACK = 24;
 const NOTES_MONTHS_FORWARD = 12;
 
 /** What the practice wrote about its patients lately: first the communication log, then the notes of appointments. */

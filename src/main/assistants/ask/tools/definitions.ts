@@ -95,7 +95,8 @@ const ASK_ANYTHING_TOOL_DEFINITIONS = [
     { patient_external_id: string, limit: integer(20) },
     ["patient_external_id"],
     [
-      "The clinical and communication notes of one identified patient, newest first: up to limit notes {externalId, encounterDate, body, noteType}.",
+      "The communication and appointment notes of one identified patient, newest first: up to limit notes {externalId, encounterDate, body, noteType}.",
+      "read says what was looked through. Other notes, such as those of procedures, and older ones are not: never conclude from an empty answer that the patient has none.",
     ],
   ),
   tool(

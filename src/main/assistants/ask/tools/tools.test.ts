@@ -13,6 +13,7 @@ import { saveSettings } from "../../../base/settings.ts";
 import { silentEngineVerdict, TIMED_OUT } from "../../../tasks/popular/ending/engineVerdict.ts";
 import { approveAskAnythingTool, setAskAnythingApprovalSink } from "../../approvals/gate.ts";
 import type { ToolInput } from "../../chat/tools.ts";
+import { summarizeToolResult } from "../notices.ts";
 import { askAnythingToolDefinitionsFor } from "./definitions.ts";
 import { composeWorkflowGoal } from "./onScreen/workflowGoal.ts";
 import { runAskAnythingTool } from "./runTool.ts";
@@ -165,6 +166,16 @@ describe("reads", () => {
       await run("search_patients_ext", { query: "Owen" }, "tracker"),
     ];
     expect(blind).toMatchObject(Array(3).fill({ coverage: "unavailable", count: 0 }));
+  });
+
+  it("of notes say what was read, for a chart has others", async () => {
+    const patient = await addRow(practice, "patient", { FName: "Noted", LName: "Elsewhere" });
+    await addRow(practice, "procnote", { PatNum: patient, Note: "Numb for an hour" });
+    await addRow(practice, "commlog", { PatNum: patient, CommDateTime: "2001-01-01", Note: "Called" });
+    const answer = await run("list_recent_notes", { patient_external_id: patient });
+    expect(summarizeToolResult("list_recent_notes", JSON.stringify(answer), {})).toBe(
+      "Read the communication and appointment notes of the last 24 months: none.",
+    );
   });
 
   it("find a birth date among more namesakes than the limit", async () => {

@@ -1,9 +1,13 @@
+import { NOTES_MONTHS_BACK } from "../../../../adapters/openDental/reads/notes.ts";
 import { messageOf } from "../../../../base/log.ts";
 import { countUpTo } from "../../../chat/tools.ts";
 import { resolveReaders } from "../adapters.ts";
 import { inLocalTime } from "../localTime.ts";
 import { answered, requiredText, type Tool } from "../tool.ts";
 import { SUGGEST_DATABASE, unavailable } from "./unavailable.ts";
+
+/** Without it, a chart full of procedure notes would pass for an empty one. */
+const READ = `communication and appointment notes of the last ${NOTES_MONTHS_BACK} months`;
 
 export const runListRecentNotes: Tool = async (input, { adapterId }) => {
   const patientId = requiredText(input, "patient_external_id");
@@ -16,7 +20,8 @@ export const runListRecentNotes: Tool = async (input, { adapterId }) => {
       .filter(({ patientExternalId }) => patientExternalId === patientId)
       .sort((a, b) => b.encounterDate.localeCompare(a.encounterDate))
       .slice(0, countUpTo(100, input.limit) ?? 20);
-    return answered({ count: newest.length, results: inLocalTime(newest, "encounterDate"), source: reader.source });
+    const results = inLocalTime(newest, "encounterDate");
+    return answered({ count: newest.length, read: READ, results, source: reader.source });
   } catch (error) {
     return unseen(`note read failed via ${reader.id}: ${messageOf(error)}`);
   }
