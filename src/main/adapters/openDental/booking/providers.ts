@@ -1,4 +1,4 @@
-import { withoutAccents } from "../../../engine/rows/record/echoes.ts";
+import { nameWords } from "../../../engine/rows/record/echoes.ts";
 import type { Database } from "../connection/database.ts";
 import { HIDDEN_PROVIDER_OPTIONAL_SCHEMA, optionalSchemaAvailable } from "../connection/schema.ts";
 
@@ -9,7 +9,7 @@ export async function findProvider(database: Database, providerName = ""): Promi
     `SELECT ProvNum, FName, LName, Abbr ${canHide ? ", IsHidden" : ""} FROM provider ORDER BY ProvNum`,
   );
   if (!providerName.trim()) return preferVisible(providers)[0]?.ProvNum ?? "0";
-  const [provider, another] = preferVisible(bestMatches(providers, words(providerName)));
+  const [provider, another] = preferVisible(bestMatches(providers, nameWords(providerName)));
   if (provider && !another) return provider.ProvNum;
   throw new Error(`createAppointment: no provider matches '${providerName}' — caller should fall back to the CUA path`);
 }
@@ -25,9 +25,11 @@ interface Provider {
 /** "Dr. Lena Hart" is Lena Hart, unless somebody is called exactly that. "Collins" is never Li. */
 function bestMatches(providers: Provider[], wanted: string[]): Provider[] {
   if (wanted.length === 0) return [];
-  const fullName = ({ FName, LName }: Provider) => words(`${FName ?? ""} ${LName ?? ""}`);
+  const fullName = ({ FName, LName }: Provider) => nameWords(`${FName ?? ""} ${LName ?? ""}`);
   const isWanted = (name: string[]) => name.join("") === wanted.join("");
-  const exact = providers.filter((provider) => isWanted(fullName(provider)) || isWanted(words(provider.Abbr ?? "")));
+  const exact = providers.filter(
+    (provider) => isWanted(fullName(provider)) || isWanted(nameWords(provider.Abbr ?? "")),
+  );
   if (exact.length > 0) return exact;
   const holds = (whole: string[], part: string[]) => ` ${whole.join(" ")} `.includes(` ${part.join(" ")} `);
   return providers.filter((provider) => holds(fullName(provider), wanted) || holds(wanted, fullName(provider)));
@@ -37,12 +39,4 @@ function bestMatches(providers: Provider[], wanted: string[]): Provider[] {
 function preferVisible(providers: Provider[]): Provider[] {
   const visible = providers.filter(({ IsHidden }) => !IsHidden);
   return visible.length > 0 ? visible : providers;
-}
-
-function words(name: string): string[] {
-  return (
-    withoutAccents(name)
-      .toLowerCase()
-      .match(/[a-z0-9]+/g) ?? []
-  );
 }

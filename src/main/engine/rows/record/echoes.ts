@@ -41,8 +41,13 @@ export function withoutAccents(text: string): string {
   return text.normalize("NFKD").replace(/[\u0300-\u036f]/g, "");
 }
 
+/** The words of a person's name, however its accents were typed. */
+export function nameWords(name: string): string[] {
+  return words(withoutAccents(name));
+}
+
 function personTokens(text: string): string[] {
-  return words(withoutAccents(text)).filter((word) => word.length > 1 && !HONORIFICS.includes(word));
+  return nameWords(text).filter((word) => word.length > 1 && !HONORIFICS.includes(word));
 }
 
 function timeEcho(asked: string, shown: string): Echo {
