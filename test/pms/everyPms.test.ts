@@ -67,12 +67,14 @@ it.each<[SoftwareName, string, string]>([
 });
 
 it.each([
-  ["The pane shows another patient", "echo-mismatch"],
-  ["The chart is found by search", "not-appointment"],
-])("%s: the record is only as sure as the name that was asked for", async (trouble, why) => {
+  ["The pane shows another patient", "echo-mismatch", /^This may be another patient's record/],
+  ["The chart is found by search", "not-appointment", /^$/],
+])("%s: the record is only as sure as the name that was asked for", async (trouble, why, note) => {
   await makeTrouble(webApp, trouble);
   await readOwensRecord();
   await says("record-tier", `Identity "name-dob": by name and birth date. The pane was not used: ${why}.`);
   await says("record-name", "Owen Whitford, born 1957-11-02");
+  expect(await webApp.locator("#record-note").innerText()).toMatch(note);
+  await keepScreenPicture(program, `records-${why}`, webApp);
   expect(program.output.match(/^\[record\].*/gm)?.join()).not.toMatch(/Owen|Whitford|Tremblay|1957-/);
 });

@@ -232,6 +232,25 @@ describe.each([
     expect(await read("112")).toEqual(["pms-id-dom", "112"]);
   });
 
+  it("says of a record that it may be another patient's, and keeps its rows", async () => {
+    const adapter = make();
+    await adapter.identityEnrich([owen]);
+    const read = async (pane: EngineWishes["pane"], wishes: EngineWishes = {}) => {
+      engineIs({ pane, ...wishes });
+      const { identity, sections, partial, partialNote } = await adapter.getPatientRecord(owen);
+      expect([identity.tier, sections.encounters?.length]).toEqual(["pms-id-dom", 2]);
+      return [partial, partialNote];
+    };
+    const warning = expect.stringMatching(/^This may be another patient's record: .*\.$/);
+    expect(await read("another patient's")).toEqual([true, warning]);
+    expect(await read("another title")).toEqual([true, warning]);
+    expect(await read("found by search")).toEqual([undefined, undefined]);
+    expect(await read("another patient's", { brokenRows: true })).toEqual([
+      true,
+      expect.stringMatching(/^This may be another .* could not be read\.$/),
+    ]);
+  });
+
   it("rejects a read that was stopped, also when it had brought rows", async () => {
     engineIs({ holdsAt: "going down the record" });
     const read = make().getPatientRecord(owen);

@@ -3,7 +3,7 @@ import type { AppointmentBlock, RecordReadOptions } from "../../../shared/record
 import type { PatientIdentity, RecordRead } from "../../../shared/records/record.ts";
 import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { messageOf } from "../../base/log.ts";
-import { paneIdentityFromRow } from "../../engine/rows/record/paneIdentity.ts";
+import { type PaneIdentityTrace, paneIdentityFromRow } from "../../engine/rows/record/paneIdentity.ts";
 import { buildProseRecordRead } from "../../engine/rows/record/proseRows.ts";
 import { NO_ROWS, sortRecordRows, summarizeRecordRows } from "../../engine/rows/record/recordRows.ts";
 import {
@@ -59,6 +59,13 @@ export function shortfallOf({ success, partial, detail }: PopularTaskResult): {
   return { partial, ...(partial && detail && { partialNote: detail }) };
 }
 
+/** The rows stay: only a person can tell whose they are. */
+export function withPaneWarning(read: RecordRead, { echo, provenance }: PaneIdentityTrace): RecordRead {
+  if (echo !== "mismatch" && provenance !== "mismatch") return read;
+  const warning = "This may be another patient's record: the name on screen is not the one that was asked for.";
+  return { ...read, partial: true, partialNote: [warning, read.partialNote].filter(Boolean).join(" ") };
+}
+
 function passGate({ pms, asked, available, attended }: RecordRequest): { open: boolean; account: RecordAccount } {
   const { capability, attendedKnowledge: knowledgeLane, skillTrust: trust, proven } = facetVerdict(pms, "record");
   const open = attended ? capability !== "absent" || knowledgeLane : available;
@@ -112,7 +119,7 @@ function fullRecord(asked: AskedPatient, result: PopularTaskResult, rows: Judged
   const isOutranked = rows.onPane !== null && hasPmsId(asked.identity);
   const pane = isOutranked ? { ...rows.pane, used: false, why: "stronger-identity" } : rows.pane;
   account.notePane(pane);
-  const read = recordOf((pane.used && rows.onPane) || asked.identity, result, rows);
+  const read = withPaneWarning(recordOf((pane.used && rows.onPane) || asked.identity, result, rows), pane);
   const { summary } = rows;
   const counted = { summary, rules: recordPartialRules(result, summary), paneIdentity: pane.why ?? "used" };
   account.close({ outcome: "envelope", success: result.success, partial: read.partial, ...counted });

@@ -30,7 +30,7 @@ export default function readRecord(engine: Engine): Promise<CommandResult> {
         {
           title: "Read the visits",
           thought: "I'm going down the record.",
-          rows: [...proseRows(patient), ...teeth, provenance],
+          rows: [...proseRows(patient), ...teeth, { ...provenance, title_mismatch: Number(pane === "another title") }],
         },
       ],
       detail: "The record was read.",
