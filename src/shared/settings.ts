@@ -28,6 +28,8 @@ export const SettingsSchema = z.looseObject({
   watchtower: block({ telemetry: orAbsent(z.boolean()), diagnosticRecordings: orAbsent(z.boolean()) }),
   shadowLearning: block({
     enabled: z.boolean(),
+    /** Consent was revoked, and the recordings are still to be deleted. */
+    purgeOwed: z.boolean(),
     clinicId: z.string(),
     grantedBy: z.string(),
     grantedAt: z.string(),

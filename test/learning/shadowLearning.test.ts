@@ -42,6 +42,28 @@ test.concurrent("from the page: consent, a pause while the agent works, a job ap
   expect(existsSync(join(engineHome, "shadow/sessions"))).toBe(false);
 });
 
+test.concurrent("a revoke that the program's end cuts short deletes the recordings at the next start", async () => {
+  await using revoking = await startProgram();
+  const engineHome = revoking.webApp.engineHome;
+  const page = await revoking.page("main");
+  await page.evaluate(() => window.corvaneTarnel.shadowSetConsent({ accepted: true, clinicId: "", grantedBy: "" }));
+  await revoking.until("a recording", async () => existsSync(join(engineHome, "shadow/sessions")));
+  wish(engineHome, { holdsAt: "shadow mine" });
+  await page.evaluate(() => {
+    void window.corvaneTarnel.shadowMineNow();
+    void window.corvaneTarnel.shadowSetConsent({ accepted: false, clinicId: "", grantedBy: "" });
+  });
+  await revoking.until("the recorder to end", async () => recorders(revoking).length === 0);
+  await revoking.kill();
+  expect(existsSync(join(engineHome, "shadow/sessions"))).toBe(true);
+
+  wish(engineHome, {});
+  await using program = await revoking.next("person");
+  await program.until("the purge", async () => !existsSync(join(engineHome, "shadow/sessions")));
+  const { enabled, cli } = await (await program.page("main")).evaluate(() => window.corvaneTarnel.shadowStatus());
+  expect([enabled, cli?.consent?.active]).toEqual([false, false]);
+});
+
 test.concurrent.for(["a settings save", "a quit"])("it records from the start, until %s", async (end) => {
   await using program = await startProgram({ settings: { shadowLearning: { enabled: true } } });
   const page = await program.page("main");

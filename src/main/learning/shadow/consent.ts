@@ -33,7 +33,8 @@ async function accept(grant: Grant, revokedSince: () => boolean): Promise<Shadow
     forgetRecorderFailures();
     const consent = await syncConsent(grant);
     const { doc_version: docVersion, granted_at: grantedAt } = consent ?? {};
-    patchShadowSettings({ ...(docVersion && { docVersion }), ...(grantedAt && { grantedAt }) });
+    const told = { ...(docVersion && { docVersion }), ...(grantedAt && { grantedAt }) };
+    patchShadowSettings({ purgeOwed: revokedSince(), ...told });
     if (!revokedSince()) await startShadowRecorder();
     if (revokedSince() || !shadowIsOn()) return refused(REVOKED);
     ensureMineTimers();
@@ -48,7 +49,7 @@ async function accept(grant: Grant, revokedSince: () => boolean): Promise<Shadow
 
 function revoke(): Promise<ShadowConsentResult> {
   revokes += 1;
-  const unsaved = switchOff();
+  const unsaved = switchOff({ purgeOwed: true });
   clearMineTimers();
   const stopped = stopShadowRecorder();
   return inTurn(async () => {
@@ -60,6 +61,7 @@ function revoke(): Promise<ShadowConsentResult> {
       if (ok !== true) return refused(asText(error) || "revoke returned ok:false");
       // With the switch still on in the file, the next launch would record again.
       if (unsaved) throw new Error(unsaved);
+      patchShadowSettings({ purgeOwed: false });
       const purgedSessions = typeof purged === "number" && { purgedSessions: purged };
       return { ok: true, enabled: false, consent: null, ...purgedSessions, recorder: readRecorderStatus() };
     } catch (error) {
@@ -71,9 +73,9 @@ function revoke(): Promise<ShadowConsentResult> {
 }
 
 /** Answers why it could not be saved, if it could not: the recorder must stop, and stay down, all the same. */
-function switchOff(): string | null {
+function switchOff(owing: { purgeOwed?: true } = {}): string | null {
   try {
-    patchShadowSettings({ enabled: false });
+    patchShadowSettings({ enabled: false, ...owing });
     return null;
   } catch (error) {
     consentMark.refused = true;

@@ -266,4 +266,8 @@ test("a revoke purges only after the pass in flight, and says so when the purge 
   expect(await shadow.setShadowConsent(REVOKE)).toMatchObject({
     error: expect.stringMatching(/^revoke\/purge failed: /),
   });
+  expect(shadow.shadowSettings().purgeOwed).toBe(true);
+  engineWill({});
+  await recording();
+  expect(shadow.shadowSettings().purgeOwed).toBe(false);
 });

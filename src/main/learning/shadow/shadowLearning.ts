@@ -1,15 +1,19 @@
 // Shadow learning: with the clinic's consent the engine watches the daily work, and proposes the jobs that come back.
 import type { ShadowStatus } from "../../../shared/channels/clinic/learning.ts";
 import { cachedCliStatus } from "./cli.ts";
+import { setShadowConsent } from "./consent.ts";
 import { mining } from "./mining.ts";
 import { clearMineTimers, ensureMineTimers } from "./miningSchedule.ts";
 import { readRecorderStatus, startShadowRecorder, stopRecorderForGood } from "./recorder.ts";
 import { shadowIsOn, shadowSettings } from "./state.ts";
 
 export function initShadowLearning(): void {
-  if (!shadowIsOn()) return;
-  void startShadowRecorder();
-  ensureMineTimers();
+  if (shadowIsOn()) {
+    void startShadowRecorder();
+    ensureMineTimers();
+  } else if (shadowSettings().purgeOwed) {
+    void setShadowConsent({ accepted: false });
+  }
 }
 
 export function shutdownShadowLearning(): void {
