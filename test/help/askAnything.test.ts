@@ -258,7 +258,12 @@ describe("a clinician asks", () => {
       approved: true,
     };
     const reply = ask(call("list_recent_notes", { patient_external_id: "101" }), call("execute_pms_write", obeyed));
-    await approvalOnOverlay(program, page);
+    const overlay = await approvalOnOverlay(program, page);
+    for (const place of [overlay, card()]) {
+      for (const fact of ["PatStatus", "Amélie Tremblay · #101"])
+        await place.getByText(fact, { exact: true }).waitFor();
+    }
+    await keepScreenPicture(program, "ask-database", overlay);
     const id = (await card().getAttribute("id")) ?? "";
     await press("New chat");
     await page.evaluate((late) => window.corvaneTarnel.askAnythingApprove({ id: late, approved: true }), id);

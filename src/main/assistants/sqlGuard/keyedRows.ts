@@ -1,7 +1,7 @@
 // Whether an UPDATE can reach no other rows than those whose key it names.
 import { type Item, indexOf, is, nameOf } from "./tokens.ts";
 
-const KEY_COLUMN = /^[a-z_]*num$/;
+export const KEY_COLUMN = /^[a-z_]*num$/;
 const TIME_UNIT = /^(?:microsecond|second|minute|hour|day|week|month|quarter|year)(?:_|$)/;
 const DEEPEST = 50;
 

@@ -13,6 +13,7 @@ interface Group {
   kind: "group";
   /** The opening bracket. */
   text: string;
+  at: number;
   items: Item[];
 }
 
@@ -65,7 +66,7 @@ export function nest(tokens: Token[]): Item[] {
   for (const [index, token] of tokens.entries()) {
     const items = open.at(-1) ?? top;
     if (token.text === "(" || token.text === "{") {
-      const group: Group = { kind: "group", text: token.text, items: [] };
+      const group: Group = { ...token, kind: "group", items: [] };
       items.push(group);
       open.push(group.items);
     } else if ((token.text === ")" || token.text === "}") && open.length > 1) open.pop();

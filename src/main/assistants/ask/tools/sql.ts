@@ -1,11 +1,13 @@
 // The model's own SQL, on Open Dental's database. Only what the guard hands back is run.
 
+import { isDeepStrictEqual } from "node:util";
 import { clip } from "../../../../shared/text.ts";
 import { MaybeChangedError } from "../../../adapters/openDental/connection/asGiven.ts";
 import { directDbWritesAllowed } from "../../../adapters/openDental/directDb.ts";
 import { openDental } from "../../../adapters/registry.ts";
 import { ADDED_LIMIT, type Verdict, validateReadOnlySql, validateSingleWriteSql } from "../../sqlGuard/validate.ts";
 import { DIRECT_OPEN_DENTAL } from "./adapters.ts";
+import { rowsReachedBy } from "./sqlRows.ts";
 import { answered, requiredText, type Tool } from "./tool.ts";
 import { DECLINED, failUnsure, isApproved } from "./writes/approval.ts";
 
@@ -45,18 +47,23 @@ export const runExecutePmsWrite: Tool = async (input, ctx) => {
     "summary is required — one plain-language sentence for the approval card",
   );
   const sql = admitted(validateSingleWriteSql(given));
+  const { rows, told } = await rowsReachedBy(sql);
   const approved = await isApproved(ctx, {
     toolName: "execute_pms_write",
     input: { sql, summary },
     reason: summary,
-    rows: { Change: clip(summary, 160) },
+    rows: { Change: clip(summary, 160), ...told },
     alwaysAsk: true,
   });
   if (!approved) return answered(DECLINED);
   // The card may have waited for hours.
   assertWritesAllowed();
+  const now = await rowsReachedBy(sql);
+  if (!isDeepStrictEqual(now.rows, rows)) {
+    throw new Error("Nothing was written: it would reach other rows now than were approved. Read them again first.");
+  }
 
-  const { affectedRows, warnings } = await openDental.runApprovedWrite(sql).catch((error) => {
+  const { affectedRows, warnings } = await openDental.runApprovedWrite(now.kept).catch((error) => {
     if (error instanceof MaybeChangedError)
       failUnsure(ctx, `The change may have been made, wholly or in part. (${error.message})`);
     throw error;

@@ -62,6 +62,7 @@ const MOVE = { appointment_external_id: "214", new_starts_at: "2033-05-02T14:30"
 const NOTE = { patient_external_id: "102", body: "Seen" };
 const BOOK = { user_request: "book Owen", workflow_name: " Book \n visit ", writes: true };
 const write = (sql: string) => ({ sql, summary: "Add a note" });
+const VISITS = "appointment a JOIN patient p ON a.PatNum = p.PatNum";
 
 it.each<[string, ToolInput, string, string?]>([
   ["search_patients_ext", { query: ["Owen"] }, "query is required"],
@@ -79,6 +80,17 @@ it.each<[string, ToolInput, string, string?]>([
   ["query_pms_database", { sql: "SELECT 1", purpose: "p" }, "only exists on the direct", "open-dental-cua"],
   ["query_pms_database", { sql: "SELECT SLEEP(1)", purpose: "p" }, "SQL rejected: SLEEP()"],
   ["execute_pms_write", write("UPDATE patient SET LName = ''"), "SQL rejected: UPDATE without"],
+  ["execute_pms_write", write("UPDATE patient SET Email = '' WHERE PatNum = 9"), "No row fits"],
+  ["execute_pms_write", write("UPDATE patient SET Mail = '' WHERE PatNum = 101"), "patient has no column mail"],
+  ["execute_pms_write", write("UPDATE other.patient SET Email = '' WHERE PatNum = 101"), "not name its database"],
+  [
+    "execute_pms_write",
+    write(`UPDATE ${VISITS} SET a.Note = '', Preferred = '' WHERE AptNum = 214`),
+    "one table's columns",
+  ],
+  ["execute_pms_write", write("INSERT INTO commlog SET PatNum = 101"), "SQL rejected: INSERT must read"],
+  ["execute_pms_write", write("INSERT INTO commlog (PatNum) VALUES (9)"), "No patient with externalId=9"],
+  ["execute_pms_write", write("INSERT INTO commlog (PatNum) SELECT 101 FROM seq_1_to_99999"), "more than 10000 rows"],
   ["constructor", {}, "unknown tool: constructor"],
 ])("%s refuses %j before any card", async (tool, input, error, adapterId) => {
   expect([await run(tool, input, adapterId), cards]).toEqual([expect.stringContaining(error), []]);
@@ -314,11 +326,6 @@ describe("SQL", () => {
 
   it("a write is asked for whatever was granted, and tells what became of it", async () => {
     saveSettings({ approvals: { kinds: { note: { grantedAt: "2026" } } } });
-    expect(await run("execute_pms_write", write("UPDATE patient SET Email = '' WHERE PatNum = 9"))).toEqual({
-      applied: false,
-      affectedRows: 0,
-    });
-    expect(cards).toMatchObject([{ kind: "note", alwaysAsk: true, allowScopes: ["once"] }]);
     expect(
       await run("execute_pms_write", write("INSERT INTO commlog (PatNum, CommDateTime) VALUES (101, 'soon')")),
     ).toEqual({
@@ -326,6 +333,56 @@ describe("SQL", () => {
       affectedRows: 1,
       note: expect.stringContaining("CommDateTime"),
     });
+    expect(cards).toMatchObject([{ kind: "note", alwaysAsk: true, allowScopes: ["once"] }]);
+  });
+
+  it.each([
+    [
+      "UPDATE appointment SET Note = 'x', Op := 2 WHERE ProvNum = 1",
+      "Table: appointment; Columns: Note, Op; Rows changed: 11; Patients: Amélie Tremblay · #101, Priya Raman · #103, Théo Bélanger · #104 and 6 more",
+    ],
+    [
+      `UPDATE ${VISITS} SET p.preferred = a.Note WHERE a.PatNum = 110`,
+      "Table: patient; Columns: Preferred; Rows changed: 1; Patient: Mateo Villaseñor · #110",
+    ],
+    [
+      "UPDATE patient AS p SET Email = '' WHERE PatNum IN (101, 102) ORDER BY LName DESC LIMIT 1",
+      "Table: patient; Columns: Email; Rows changed: 1; Patient: Owen Whitford · #102",
+    ],
+    ["UPDATE provider SET Abbr = 'x' WHERE ProvNum = 1", "Table: provider; Columns: Abbr; Rows changed: 1"],
+    [
+      "INSERT INTO commlog (PatNum, Note) VALUES (101, 'it''s (a), b'), ((SELECT MAX(PatNum) FROM appointment), \"c\") RETURNING PatNum",
+      "Table: commlog; Columns: PatNum, Note; New rows: 2; Patients: Amélie Tremblay · #101, Gordon Pike · #112",
+    ],
+    [
+      "INSERT INTO commlog (PatNum, CommDateTime, Note) SELECT PatNum, NOW(), 'x' FROM patient ORDER BY PatNum LIMIT 4",
+      "Table: commlog; Columns: PatNum, CommDateTime, Note; New rows: 4; Patients: Amélie Tremblay · #101, Owen Whitford · #102, Priya Raman · #103 and 1 more",
+    ],
+  ])("%s: the card tells what it reaches", async (sql, told) => {
+    const { affectedRows } = await run("execute_pms_write", write(sql));
+    const [, ...rows] = cards[0]?.rows.map(({ label, value }) => `${label}: ${value}`) ?? [];
+    expect(rows.join("; ")).toBe(told);
+    expect(told).toMatch(RegExp(`rows(?: changed)?: ${affectedRows}\\b`, "i"));
+  });
+
+  it.each([
+    ["UPDATE appointment SET Note = 'moved' WHERE ProvNum = 2", "appointment"],
+    ["INSERT INTO commlog (PatNum, Note) SELECT PatNum, 'moved' FROM appointment WHERE ProvNum = 2", "commlog"],
+  ])("%s: no row is written that was not approved", async (sql, table) => {
+    const swap = () => practice.change("UPDATE appointment SET ProvNum = 3 - ProvNum WHERE AptNum IN (207, 214)", []);
+    const written = () => practice.runAsGiven(`SELECT PatNum FROM ${table} WHERE Note = 'moved' ORDER BY PatNum`);
+    const runWrite = openDental.runApprovedWrite.bind(openDental);
+    setAskAnythingApprovalSink({ publish: ({ id }) => void swap().then(() => approveAskAnythingTool(id, true)) });
+    expect(await run("execute_pms_write", write(sql))).toContain("other rows now than were approved");
+    expect(await written()).toEqual([]);
+
+    setAskAnythingApprovalSink({ publish: ({ id }) => void approveAskAnythingTool(id, true) });
+    vi.spyOn(openDental, "runApprovedWrite").mockImplementation((kept) => swap().then(() => runWrite(kept)));
+    const approved = await practice.runAsGiven(
+      "SELECT PatNum FROM appointment WHERE ProvNum = 2 AND AptNum <> 214 ORDER BY PatNum",
+    );
+    await run("execute_pms_write", write(sql));
+    expect(await written()).toEqual(approved);
   });
 
   it("the switch for writes holds even when it is turned while the card waits", async () => {

@@ -1,0 +1,90 @@
+// Which rows an admitted write reaches. The statement says only how to find them, and a person approves the rows.
+import { KEY_COLUMN, ownCondition } from "./keyedRows.ts";
+import { type Item, indexOf, is, nameOf, nest, tokenize } from "./tokens.ts";
+
+export interface Reach {
+  adds: boolean;
+  table: string;
+  /** Those that it sets, in small letters. */
+  columns: string[];
+  /** Reads each row's `mark`, which tells it from others, and its `patient`, by the names of the table's own columns. */
+  read(key: string, patient?: string): string;
+  /** The same write on rows with these marks alone, whatever else has come to fit it. */
+  keptTo(marks: unknown[], key: string): string;
+}
+
+/** The text from one of the statement's items up to another. */
+type Text = (from: number, to?: number) => string;
+
+const JOINS = [",", "ON", "JOIN", "STRAIGHT_JOIN", "INNER", "CROSS", "LEFT", "RIGHT", "OUTER", "NATURAL"];
+
+export function reachOf(sql: string): Reach | { reason: string } {
+  const statement = nest(tokenize(sql).filter(({ kind }) => kind !== "space"));
+  const text: Text = (from, to = statement.length) => sql.slice(statement[from]?.at, statement[to]?.at).trim();
+  return is(statement[0], "INSERT") ? reachOfInsert(statement, text) : reachOfUpdate(statement, text);
+}
+
+function reachOfUpdate(statement: Item[], text: Text): Reach | { reason: string } {
+  const [set, where] = [indexOf(statement, "SET"), indexOf(statement, "WHERE")];
+  const columns = split(statement.slice(set + 1, where), ",").map((items) => split(items, "=", ":=")[0] ?? []);
+  const tables = split(statement.slice(1, set), ...JOINS);
+  const isSet = (table: Item[]) =>
+    columns.every(([owner, , column]) => column && nameOf(owner) === nameOf(table.at(-1)));
+  const [table, ...alias] = (tables.length === 1 ? tables[0] : tables.find(isSet)) ?? [];
+  if (!table || alias.length > 2 || (alias.length === 2 && !is(alias[0], "AS"))) {
+    return {
+      reason: "UPDATE must set one table's columns, as in SET a.Op = 2, a.Note = '', and not name its database",
+    };
+  }
+  const name = (alias.at(-1) ?? table).text;
+  const condition = text(where + 1, where + 1 + (ownCondition(statement)?.length ?? 0));
+  return {
+    adds: false,
+    table: table.text,
+    columns: columns.map((column) => nameOf(column.at(-1)) ?? ""),
+    read(key, patient) {
+      const row = `${name}.${key} AS mark, ${patient ? `${name}.${patient}` : "NULL"} AS patient`;
+      const found = `SELECT ${row} FROM ${text(1, set)} ${text(where)}`;
+      return `SELECT DISTINCT * FROM (${found}) AS found WHERE mark IS NOT NULL`;
+    },
+    keptTo: (marks, key) => `${text(0, where + 1)} ${name}.${key} IN (${marks}) AND (${condition})`,
+  };
+}
+
+function reachOfInsert(statement: Item[], text: Text): Reach | { reason: string } {
+  const into = indexOf(statement, "INTO");
+  const [table, list, source] = statement.slice(into + 1);
+  if (into < 0 || !table || list?.kind !== "group" || !source) {
+    return { reason: "INSERT must read INSERT INTO table (columns) VALUES (…), or SELECT … in place of VALUES" };
+  }
+  const columns = split(list.items, ",").map((column) => nameOf(column.at(-1)) ?? "");
+  const returning = indexOf(statement, "RETURNING");
+  const end = returning < 0 ? statement.length : returning;
+  // The first SELECT names the columns of all.
+  const selects = [`SELECT ${columns.map((column) => `NULL AS \`${column}\``)} FROM DUAL WHERE FALSE`];
+  if (is(source, "VALUES", "VALUE")) {
+    for (let row = into + 4; row < end; row += 2) selects.push(`SELECT ${text(row, row + 1).slice(1, -1)}`);
+  } else selects.push(`(${text(into + 3, end)})`);
+
+  const found = `(${selects.join(" UNION ALL ")}) AS found`;
+  const mark = `CONCAT_WS(',', ${["''", ...columns.filter((column) => KEY_COLUMN.test(column))]})`;
+  return {
+    adds: true,
+    table: table.text,
+    columns,
+    read(_, patient = "") {
+      const whose = columns.includes(patient.toLowerCase()) ? patient : "NULL";
+      return `SELECT QUOTE(${mark}) AS mark, ${whose} AS patient FROM ${found}`;
+    },
+    keptTo: (marks) => `${text(0, into + 3)} SELECT * FROM ${found} WHERE ${mark} IN (${marks}) LIMIT ${marks.length}`,
+  };
+}
+
+function split(items: Item[], ...separators: string[]): Item[][] {
+  const pieces: Item[][] = [[]];
+  for (const item of items) {
+    if (is(item, ...separators)) pieces.push([]);
+    else pieces.at(-1)?.push(item);
+  }
+  return pieces.filter((piece) => piece.length > 0);
+}
