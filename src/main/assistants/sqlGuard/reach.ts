@@ -9,7 +9,7 @@ export interface Reach {
   columns: string[];
   /** Reads each row's `mark`, which tells it from others, and its `patient`, by the names of the table's own columns. */
   read(key: string, patient?: string): string;
-  /** The same write on rows with these marks alone, whatever else has come to fit it. */
+  /** An UPDATE of the rows with these marks alone, whatever else has come to fit it; an INSERT as it is. */
   keptTo(marks: unknown[], key: string): string;
 }
 
@@ -19,9 +19,16 @@ type Text = (from: number, to?: number) => string;
 const JOINS = [",", "ON", "JOIN", "STRAIGHT_JOIN", "INNER", "CROSS", "LEFT", "RIGHT", "OUTER", "NATURAL"];
 
 export function reachOf(sql: string): Reach | { reason: string } {
-  const statement = nest(tokenize(sql).filter(({ kind }) => kind !== "space"));
+  const tokens = tokenize(sql).filter(({ kind }) => kind !== "space");
+  const statement = nest(tokens);
   const text: Text = (from, to = statement.length) => sql.slice(statement[from]?.at, statement[to]?.at).trim();
-  return is(statement[0], "INSERT") ? reachOfInsert(statement, text) : reachOfUpdate(statement, text);
+  if (is(statement[0], "UPDATE")) return reachOfUpdate(statement, text);
+  const isFickle = tokens.some(
+    (token, at) => token.text.startsWith("@") || (nameOf(token) === "rand" && is(tokens[at + 1], "(")),
+  );
+  return isFickle
+    ? { reason: "RAND() and variables are not allowed in an INSERT — it could add other rows than were approved" }
+    : reachOfInsert(statement, text);
 }
 
 function reachOfUpdate(statement: Item[], text: Text): Reach | { reason: string } {
@@ -66,17 +73,16 @@ function reachOfInsert(statement: Item[], text: Text): Reach | { reason: string 
     for (let row = into + 4; row < end; row += 2) selects.push(`SELECT ${text(row, row + 1).slice(1, -1)}`);
   } else selects.push(`(${text(into + 3, end)})`);
 
-  const found = `(${selects.join(" UNION ALL ")}) AS found`;
-  const mark = `CONCAT_WS(',', ${["''", ...columns.filter((column) => KEY_COLUMN.test(column))]})`;
   return {
     adds: true,
     table: table.text,
     columns,
     read(_, patient = "") {
+      const keys = ["''", ...columns.filter((column) => KEY_COLUMN.test(column))];
       const whose = columns.includes(patient.toLowerCase()) ? patient : "NULL";
-      return `SELECT QUOTE(${mark}) AS mark, ${whose} AS patient FROM ${found}`;
+      return `SELECT CONCAT_WS(',', ${keys}) AS mark, ${whose} AS patient FROM (${selects.join(" UNION ALL ")}) AS found`;
     },
-    keptTo: (marks) => `${text(0, into + 3)} SELECT * FROM ${found} WHERE ${mark} IN (${marks}) LIMIT ${marks.length}`,
+    keptTo: () => text(0),
   };
 }
 

@@ -89,6 +89,7 @@ it.each<[string, ToolInput, string, string?]>([
     "one table's columns",
   ],
   ["execute_pms_write", write("INSERT INTO commlog SET PatNum = 101"), "SQL rejected: INSERT must read"],
+  ["execute_pms_write", write("INSERT INTO commlog (PatNum) SELECT PatNum FROM patient ORDER BY RAND()"), "RAND()"],
   ["execute_pms_write", write("INSERT INTO commlog (PatNum) VALUES (9)"), "No patient with externalId=9"],
   ["execute_pms_write", write("INSERT INTO commlog (PatNum) SELECT 101 FROM seq_1_to_99999"), "more than 10000 rows"],
   ["constructor", {}, "unknown tool: constructor"],
@@ -365,24 +366,26 @@ describe("SQL", () => {
     expect(told).toMatch(RegExp(`rows(?: changed)?: ${affectedRows}\\b`, "i"));
   });
 
-  it.each([
-    ["UPDATE appointment SET Note = 'moved' WHERE ProvNum = 2", "appointment"],
-    ["INSERT INTO commlog (PatNum, Note) SELECT PatNum, 'moved' FROM appointment WHERE ProvNum = 2", "commlog"],
-  ])("%s: no row is written that was not approved", async (sql, table) => {
+  it("writes nothing once other rows fit than were approved, and none that comes to fit at the last moment", async () => {
+    const update = write("UPDATE appointment SET Note = 'new' WHERE ProvNum = 2");
+    const insert = write("INSERT INTO commlog (PatNum, Note) SELECT PatNum, 'new' FROM appointment WHERE ProvNum = 2");
     const swap = () => practice.change("UPDATE appointment SET ProvNum = 3 - ProvNum WHERE AptNum IN (207, 214)", []);
-    const written = () => practice.runAsGiven(`SELECT PatNum FROM ${table} WHERE Note = 'moved' ORDER BY PatNum`);
-    const runWrite = openDental.runApprovedWrite.bind(openDental);
+    const everything = () => practice.runAsGiven("CHECKSUM TABLE appointment, commlog");
+    const visits = (having: string) => practice.runAsGiven(`SELECT AptNum FROM appointment WHERE ${having}`);
     setAskAnythingApprovalSink({ publish: ({ id }) => void swap().then(() => approveAskAnythingTool(id, true)) });
-    expect(await run("execute_pms_write", write(sql))).toContain("other rows now than were approved");
-    expect(await written()).toEqual([]);
+    for (const change of [update, insert]) {
+      const before = await everything();
+      expect(await run("execute_pms_write", change)).toContain("other rows now than were approved");
+      await swap();
+      expect(await everything()).toEqual(before);
+    }
 
     setAskAnythingApprovalSink({ publish: ({ id }) => void approveAskAnythingTool(id, true) });
-    vi.spyOn(openDental, "runApprovedWrite").mockImplementation((kept) => swap().then(() => runWrite(kept)));
-    const approved = await practice.runAsGiven(
-      "SELECT PatNum FROM appointment WHERE ProvNum = 2 AND AptNum <> 214 ORDER BY PatNum",
-    );
-    await run("execute_pms_write", write(sql));
-    expect(await written()).toEqual(approved);
+    const approved = await visits("ProvNum = 2 AND AptNum <> 207");
+    const runWrite = openDental.runApprovedWrite.bind(openDental);
+    vi.spyOn(openDental, "runApprovedWrite").mockImplementation((sql) => swap().then(() => runWrite(sql)));
+    await run("execute_pms_write", update);
+    expect(await visits("Note = 'new'")).toEqual(approved);
   });
 
   it("the switch for writes holds even when it is turned while the card waits", async () => {
