@@ -4,6 +4,7 @@ import type { SyncFacet, SyncManifest, SyncRung } from "../../../shared/records/
 import type { AdapterId } from "../../../shared/records/writes.ts";
 import type { PopularTaskId } from "../../../shared/runs/popularTasks.ts";
 import { WEB_PMS_HOSTS } from "../webHosts.ts";
+import { ABELDENT_TITLE } from "../windowTitles.ts";
 
 export interface UniversalPmsDescriptor {
   /** Pages can only name the ids of `adapterIdSchema`: a new row's goes there too. */
@@ -145,7 +146,7 @@ const ROWS: UniversalPmsDescriptor[] = [
     targetKind: "native",
     exeNameWithoutExt: "ABELAdo",
     exeAliasesWithoutExt: ["AbelDent"],
-    windowTitlePattern: String.raw`^ABELDent\b`,
+    windowTitlePattern: ABELDENT_TITLE,
     identityGate: { kind: "title-regex" },
     facets: readBySight("name-dob", { agenda: { availableWithoutSkill: true } }),
   },

@@ -1,4 +1,12 @@
 // The practice softwares that Tarnel can open, and which of them a request means.
+import {
+  ABELDENT_PATIENT_TITLE,
+  ABELDENT_TITLE,
+  DENTRIX_PATIENT_TITLE,
+  EAGLESOFT_PATIENT_TITLE,
+  OPEN_DENTAL_PATIENT_TITLE,
+  OPEN_DENTAL_TITLE,
+} from "../windowTitles.ts";
 
 export interface PmsLaunchSpec {
   displayName: string;
@@ -19,17 +27,14 @@ export interface PmsLaunchSpec {
   envOverrideKey: string;
 }
 
-const DENTRIX_TITLE = String.raw`(— |^)[^,()—]+,\s+[^,()—]+\s+\(\d+\)\s*$`;
-const EAGLESOFT_TITLE = String.raw`^Eaglesoft\b.*(- )[^,\[\]-]+,\s+[^,\[\]-]+\s+\[\d+\]\s*$`;
-
 const PMS_LAUNCH_SPECS: PmsLaunchSpec[] = [
   {
     displayName: "Open Dental",
     adapterIds: ["open-dental", "open-dental-cua"],
     matchKeywords: ["opendental", "open dental", "od", "demodatabase"],
     processNames: ["OpenDental"],
-    focusTitlePattern: "(Open Dental|Demo Database)",
-    mockTitlePattern: String.raw`-\s+[^,\-]+?,\s+[^,\-]+?\s+-\s+\d+\s*$`,
+    focusTitlePattern: OPEN_DENTAL_TITLE,
+    mockTitlePattern: OPEN_DENTAL_PATIENT_TITLE,
     appPathsKey: "OpenDental.exe",
     installSubpaths: ["Open Dental/OpenDental.exe"],
     envOverrideKey: "CORVANE_OPENDENTAL_EXE",
@@ -39,8 +44,8 @@ const PMS_LAUNCH_SPECS: PmsLaunchSpec[] = [
     adapterIds: ["dentrix", "dentrix-cua"],
     matchKeywords: ["dentrix"],
     processNames: ["Dentrix"],
-    focusTitlePattern: DENTRIX_TITLE,
-    mockTitlePattern: DENTRIX_TITLE,
+    focusTitlePattern: DENTRIX_PATIENT_TITLE,
+    mockTitlePattern: DENTRIX_PATIENT_TITLE,
     appPathsKey: "Dentrix.exe",
     installSubpaths: [],
     envOverrideKey: "CORVANE_DENTRIX_EXE",
@@ -50,8 +55,8 @@ const PMS_LAUNCH_SPECS: PmsLaunchSpec[] = [
     adapterIds: ["eaglesoft"],
     matchKeywords: ["eaglesoft"],
     processNames: ["Eaglesoft"],
-    focusTitlePattern: EAGLESOFT_TITLE,
-    mockTitlePattern: EAGLESOFT_TITLE,
+    focusTitlePattern: EAGLESOFT_PATIENT_TITLE,
+    mockTitlePattern: EAGLESOFT_PATIENT_TITLE,
     appPathsKey: "Eaglesoft.exe",
     installSubpaths: [],
     envOverrideKey: "CORVANE_EAGLESOFT_EXE",
@@ -61,8 +66,8 @@ const PMS_LAUNCH_SPECS: PmsLaunchSpec[] = [
     adapterIds: ["abeldent"],
     matchKeywords: ["abeldent", "abel dent"],
     processNames: ["ABELAdo", "AbelDent"],
-    focusTitlePattern: String.raw`^ABELDent\b`,
-    mockTitlePattern: String.raw`^AbelDent\b.*(— )\d+:\s+[^,:—]+,\s+[^,:—]+\s*$`,
+    focusTitlePattern: ABELDENT_TITLE,
+    mockTitlePattern: ABELDENT_PATIENT_TITLE,
     appPathsKey: "AbelDent.exe",
     installSubpaths: [],
     envOverrideKey: "CORVANE_ABELDENT_EXE",

@@ -1,4 +1,5 @@
 import { DENTRIX_CUA_SYNC_MANIFEST } from "../syncManifests.ts";
+import { DENTRIX_PATIENT_TITLE } from "../windowTitles.ts";
 import { type ScreenPms, screenCapabilities, statusMap } from "./screenPms.ts";
 import {
   composeFriendlyError,
@@ -7,9 +8,6 @@ import {
   foregroundRefused,
   notRunning,
 } from "./walk/friendlyErrors.ts";
-
-/** A title that ends in a patient's last name, first name and number in brackets. */
-const TITLE_PATTERN = "(— |^)[^,()—]+,\\s+[^,()—]+\\s+\\(\\d+\\)\\s*$";
 
 export const dentrix: ScreenPms = {
   descriptor: {
@@ -23,8 +21,8 @@ export const dentrix: ScreenPms = {
   pmsId: "dentrix",
   version: "G7",
   exeNameWithoutExt: "Dentrix",
-  mockTitlePattern: TITLE_PATTERN,
-  focusTitlePattern: TITLE_PATTERN,
+  mockTitlePattern: DENTRIX_PATIENT_TITLE,
+  focusTitlePattern: DENTRIX_PATIENT_TITLE,
   accelerator: "%a",
   cedeSettleMs: 250,
   taskTitlePattern: "^Dentrix\\b",

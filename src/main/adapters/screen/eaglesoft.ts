@@ -1,4 +1,5 @@
 import { EAGLESOFT_CUA_SYNC_MANIFEST } from "../syncManifests.ts";
+import { EAGLESOFT_PATIENT_TITLE } from "../windowTitles.ts";
 import { type ScreenPms, screenCapabilities, statusMap } from "./screenPms.ts";
 import {
   composeFriendlyError,
@@ -7,9 +8,6 @@ import {
   foregroundRefused,
   notRunning,
 } from "./walk/friendlyErrors.ts";
-
-/** A title that ends in a patient's last name, first name and number in square brackets. */
-const TITLE_PATTERN = "^Eaglesoft\\b.*(- )[^,\\[\\]-]+,\\s+[^,\\[\\]-]+\\s+\\[\\d+\\]\\s*$";
 
 export const eaglesoft: ScreenPms = {
   descriptor: {
@@ -23,8 +21,8 @@ export const eaglesoft: ScreenPms = {
   pmsId: "eaglesoft",
   version: "21",
   exeNameWithoutExt: "Eaglesoft",
-  mockTitlePattern: TITLE_PATTERN,
-  focusTitlePattern: TITLE_PATTERN,
+  mockTitlePattern: EAGLESOFT_PATIENT_TITLE,
+  focusTitlePattern: EAGLESOFT_PATIENT_TITLE,
   accelerator: "%s",
   cedeSettleMs: 250,
   taskTitlePattern: "^Eaglesoft\\b",

@@ -2,6 +2,7 @@ import type { Patient } from "../../../shared/records/patients.ts";
 import { coreJobFor } from "../../../shared/runs/coreJobs.ts";
 import { parseChartsJsonl } from "../../engine/rows/chartRows.ts";
 import { OPEN_DENTAL_CUA_SYNC_MANIFEST } from "../syncManifests.ts";
+import { OPEN_DENTAL_PATIENT_TITLE, OPEN_DENTAL_TITLE } from "../windowTitles.ts";
 import { type ScreenPms, screenCapabilities, statusMap } from "./screenPms.ts";
 import {
   composeFriendlyError,
@@ -11,8 +12,6 @@ import {
   notRunning,
   toSentenceCase,
 } from "./walk/friendlyErrors.ts";
-
-const TITLE_PATTERN = "(Open Dental|Demo Database)";
 
 export const openDental: ScreenPms = {
   descriptor: {
@@ -26,11 +25,11 @@ export const openDental: ScreenPms = {
   pmsId: "opendental",
   version: "24.4",
   exeNameWithoutExt: "OpenDental",
-  mockTitlePattern: "-\\s+[^,\\-]+?,\\s+[^,\\-]+?\\s+-\\s+\\d+\\s*$",
-  focusTitlePattern: TITLE_PATTERN,
+  mockTitlePattern: OPEN_DENTAL_PATIENT_TITLE,
+  focusTitlePattern: OPEN_DENTAL_TITLE,
   accelerator: null,
   cedeSettleMs: 50,
-  taskTitlePattern: TITLE_PATTERN,
+  taskTitlePattern: OPEN_DENTAL_TITLE,
   keepsSyncedSchedule: true,
   notRunningMessage: "Open Dental is not running. Start Open Dental, log in to a database, and try again.",
   pauseLabel: "opendental-walk",

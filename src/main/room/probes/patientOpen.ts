@@ -1,9 +1,9 @@
 // Open Dental names the open patient in its title. Only that there is one leaves this file.
+import { OPEN_DENTAL_PATIENT_TITLE } from "../../adapters/windowTitles.ts";
 import { desktop, nativeWindowAvailable } from "../../platform/desktop.ts";
 
 const ADAPTERS = ["open-dental", "open-dental-cua"];
-/** "… - Roe, Alex - 1234" */
-const OD_TITLE_PATIENT_RE = /-\s+[^,-]+?,\s+[^,-]+?\s+-\s+\d+\s*$/;
+const OD_TITLE_PATIENT_RE = new RegExp(OPEN_DENTAL_PATIENT_TITLE);
 /** For when Windows won't tell whose window it is. */
 const TITLE_HINT = /open\s*dental|demo database/i;
 
@@ -12,6 +12,6 @@ export function probePmsPatientOpen(adapterId: string | undefined): boolean | nu
   if (!ADAPTERS.includes(adapterId ?? "") || !nativeWindowAvailable()) return null;
   return desktop()
     .enumVisibleTitledWindows()
-    .filter(({ title }) => OD_TITLE_PATIENT_RE.test(title))
-    .some(({ exe, title }) => (exe === null ? TITLE_HINT.test(title) : exe === "opendental.exe"));
+    .filter(({ exe, title }) => (exe === null ? TITLE_HINT.test(title) : exe === "opendental.exe"))
+    .some(({ title }) => OD_TITLE_PATIENT_RE.test(title));
 }

@@ -61,6 +61,15 @@ test.for([
   expect(probePmsPatientOpen(adapterId)).toBe(open);
 });
 
+test("a title that almost names a patient is judged at once", () => {
+  const desktop = new PracticeDesktop();
+  useDesktop(desktop);
+  desktop.openWindow({ title: `Open Dental -${"\u00a0".repeat(120)},${"\u00a0".repeat(370)}x`, pid: 99 });
+  const before = process.threadCpuUsage();
+  expect(probePmsPatientOpen("open-dental")).toBe(false);
+  expect(process.threadCpuUsage(before).user).toBeLessThan(1_000_000);
+});
+
 const at = (minutes: number) => new Date(now + minutes * 60_000).toISOString();
 
 test.for<[string, ScheduleRow[] | null, boolean | null]>([
