@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, describe, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
 import { type Program, startProgram } from "../program.ts";
 import { openTasksOnScreen } from "../steps/tasks.ts";
@@ -39,6 +39,16 @@ describe("the web app looks something up on screen", () => {
     await webApp.getByRole("row", { name: "Owen Whitford" }).getByText("Perio").waitFor();
     await everythingIsBack(program);
     await keepScreenPicture(program, "look-up-recalls", webApp);
+  });
+
+  it("keeps nothing of another patient's chart", async () => {
+    engineIs({ pane: "another patient's" });
+    await webApp.getByLabel("Number or name").fill("101");
+    await press("Read the record");
+    await pageSays("another patient's chart");
+    expect(await webApp.getByRole("cell", { name: "as discussed" }).count()).toBe(0);
+    await everythingIsBack(program);
+    await keepScreenPicture(program, "look-up-another-patient", webApp);
   });
 
   it.each([

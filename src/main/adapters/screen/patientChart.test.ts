@@ -5,7 +5,7 @@ import { readChartOnScreen, readRecordOnScreen } from "./patientChart.ts";
 
 const amelie = { externalId: "101", firstName: "Amélie", lastName: "Tremblay", sex: "female" } as Patient;
 const owen = { tbl: "patient", PatNum: 102, FName: "Owen", LName: "Whitford", Gender: 0, Email: "owen@example.com" };
-const crown = { tbl: "procedurelog", PatNum: 101, Descript: "Crown" };
+const crown = { tbl: "procedurelog", Descript: "Crown" };
 
 const sourceOf = (result: Partial<PopularTaskResult>) => ({
   runReadChart: vi.fn(
@@ -22,7 +22,7 @@ const sourceOf = (result: Partial<PopularTaskResult>) => ({
 
 describe("a record read from the screen", () => {
   it("is of the patient with that number, whom today's list names when the chart doesn't", async () => {
-    const source = sourceOf({ rows: [owen, crown] });
+    const source = sourceOf({ rows: [crown] });
     const { identity, sections } = await readRecordOnScreen(source, "101");
     expect(source.runReadChart).toHaveBeenCalledWith({ patNum: "101", patientLabel: "Tremblay, Amélie" });
     expect(identity).toEqual({
@@ -35,15 +35,15 @@ describe("a record read from the screen", () => {
   });
 
   it.each([
-    [[owen, crown], "102", 0],
-    [[{ ...owen, PatNum: "" }, crown], "", 1],
-  ])("that was looked for by name has no key, whatever number its chart has", async (rows, id, procedures) => {
-    const source = sourceOf({ rows });
+    [owen, "102"],
+    [{ ...owen, PatNum: "" }, ""],
+  ])("that was looked for by name has no key, whatever number its chart has", async (patient, id) => {
+    const source = sourceOf({ rows: [patient, crown] });
     const { identity, sections } = await readRecordOnScreen(source, "Owen Whitford 2");
     expect(source.runReadChart).toHaveBeenCalledWith({ patient: "Owen Whitford 2" });
     const demographics = { firstName: "Owen", lastName: "Whitford", sex: "M" };
     expect(identity).toEqual({ tier: "name-only", keys: [], displayName: "Owen Whitford", demographics });
-    expect(sections.dental).toMatchObject({ patientExternalId: id, procedures: { length: procedures } });
+    expect(sections.dental).toMatchObject({ patientExternalId: id, procedures: { length: 1 } });
   });
 
   it("is not looked for when nobody is named", async () => {
@@ -56,6 +56,7 @@ describe("a record read from the screen", () => {
     [{ success: false, detail: "No such patient." }, "No such patient."],
     [{ success: false, rows: [crown] }, "The on-screen chart read was partial."],
     [{ partial: true, rows: [crown] }, "The on-screen chart read was partial."],
+    [{ rows: [owen, crown] }, "The agent opened another patient's chart, so nothing of it was kept."],
   ])("says that it is not whole: %j", async (result, partialNote) => {
     expect(await readChartOnScreen(sourceOf(result), "101")).toMatchObject({ partial: true, partialNote });
   });

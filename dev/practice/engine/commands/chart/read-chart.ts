@@ -1,4 +1,4 @@
-import { dayFromToday, type PracticePatient, VISITS } from "../../../day.ts";
+import { dayFromToday, PATIENTS, type PracticePatient, VISITS } from "../../../day.ts";
 import type { CommandResult, Engine } from "../../Engine.ts";
 import { runPatientTask, taskCall } from "../../popularTask.ts";
 
@@ -7,11 +7,11 @@ export const call = taskCall({ takes: ["pat-num", "patient", "odontograms", "per
 /** Reads a chart as rows of Open Dental's tables, and says how far back it went when it was given a scope. */
 export default function readChart(engine: Engine): Promise<CommandResult> {
   const { odontograms, "perio-exams": perio_exams, "notes-years": notes_years } = engine.flags;
-  return runPatientTask(engine, "read_chart", (patient) => {
-    const PatNum = patient.id;
-    const procedures = procedureRows(PatNum);
+  return runPatientTask(engine, "read_chart", (wanted) => {
+    const other = engine.wishes.pane === "another patient's" && PATIENTS.find(({ id }) => id !== wanted.id);
+    const patient = other || wanted;
     const perio = [
-      { tbl: "perioexam", PatNum, PerioExamNum: 1, ExamDate: dayFromToday(-180) },
+      { tbl: "perioexam", PerioExamNum: 1, ExamDate: dayFromToday(-180) },
       { tbl: "periomeasure", PerioExamNum: 1, SequenceType: 4, IntTooth: 3, MBvalue: 3, Bvalue: 2, DBvalue: 4 },
     ];
     const cutoff = dayFromToday(-365 * Number(notes_years ?? 0));
@@ -19,7 +19,7 @@ export default function readChart(engine: Engine): Promise<CommandResult> {
     return {
       steps: [
         { title: "Read who it is", thought: "I'm reading the patient's details.", rows: [patientRow(patient)] },
-        { title: "Read the procedures", thought: "I'm going down the progress notes.", rows: procedures },
+        { title: "Read the procedures", thought: "I'm going down the progress notes.", rows: procedureRows(patient) },
         {
           title: "Read the perio chart",
           thought: "I'm reading the last exam.",
@@ -44,16 +44,15 @@ function patientRow({ id, firstName, lastName, dateOfBirth = "0001-01-01", sex, 
   };
 }
 
-function procedureRows(PatNum: number) {
-  return VISITS.filter(({ patient }) => patient === PatNum).flatMap(({ id, day, procedure, status }) => [
+function procedureRows(patient: PracticePatient) {
+  return VISITS.filter((visit) => visit.patient === patient.id).flatMap(({ id, day, procedure, status }) => [
     {
       tbl: "procedurelog",
-      PatNum,
       ProcNum: id,
       ProcDate: dayFromToday(day),
       ProcStatus: status === "completed" ? 2 : 1,
       Descript: procedure,
     },
-    { tbl: "procnote", PatNum, ProcNum: id, Note: `${procedure}, as discussed.` },
+    { tbl: "procnote", ProcNum: id, Note: `${procedure}, as discussed.` },
   ]);
 }

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { unreadChart } from "../../../../shared/records/record.ts";
 import { normalizeCuaChartRows, openedPatNum } from "./dentalChartRows.ts";
 
 const chartOf = (...rows: unknown[]) => normalizeCuaChartRows("101", rows, false);
@@ -25,21 +26,23 @@ describe("a chart from the engine's rows", () => {
     expect(chart.available).toEqual({ procedures: true, toothInitials: false, perio: true, procNotes: true });
   });
 
-  it("holds nothing of another patient", () => {
-    const others = ["patient", "procedurelog", "toothinitial", "procnote", "perioexam", "periomeasure"].map((tbl) => ({
-      tbl,
-      PatNum: 1010,
-      FName: "Owen",
-      ProcNum: 7,
-      Note: "Owen's",
-      PerioExamNum: 9,
-    }));
-    const own = [{ tbl: "procedurelog", ProcNum: 7 }, { ...exam(2, "2025-01-01"), patNum: " 101 " }, measure(2)];
-    const { fetchedAt: _, ...chart } = chartOf(...own);
-    expect(chart).toMatchObject({ procedures: [{ procNum: "7" }], perioExams: [{ measures: [{ intTooth: 3 }] }] });
-    expect(chartOf(...others, measure(9), ...own)).toEqual({ ...chart, fetchedAt: expect.any(String) });
-    expect(normalizeCuaChartRows("", others, false).procedures).toHaveLength(1);
-    expect([openedPatNum([null, ...others]), openedPatNum([{ tbl: "patient" }, ...others])]).toEqual(["1010", ""]);
+  it("that is another patient's counts as unread", () => {
+    const patient = (PatNum: unknown, FName: string) => ({ tbl: "patient", PatNum, FName });
+    const owen = patient(1010, "Owen");
+    const rows = [{ tbl: "procedurelog", ProcNum: 7 }, measure(9)];
+    expect(chartOf(owen, patient("", "Owen"), ...rows)).toEqual({
+      ...unreadChart("101", "The agent opened another patient's chart, so nothing of it was kept."),
+      fetchedAt: expect.any(String),
+    });
+    const procedures = [{ procNum: "7" }];
+    expect(chartOf(owen, patient(" 101 ", "Amélie"), ...rows)).toMatchObject({
+      procedures,
+      demographics: { firstName: "Amélie" },
+    });
+    for (const shown of [[], [patient(null, "Amélie")]])
+      expect(chartOf(...shown, ...rows)).toMatchObject({ procedures });
+    expect(normalizeCuaChartRows("", [owen, ...rows], false)).toMatchObject({ procedures });
+    expect([openedPatNum([null, owen]), openedPatNum([patient("", "Owen"), owen])]).toEqual(["1010", ""]);
   });
 
   it("keeps the three latest perio exams, and those without a date only where there is room", () => {

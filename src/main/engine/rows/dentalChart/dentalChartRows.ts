@@ -1,12 +1,13 @@
 // One patient's chart, from what the engine saw of it. Each row names the table of Open Dental that it stands for.
 
 import { isJsonObject } from "../../../../shared/json.ts";
-import type {
-  ChartDemographics,
-  ChartProcedure,
-  DentalChartRead,
-  PerioExam,
-  PerioMeasure,
+import {
+  type ChartDemographics,
+  type ChartProcedure,
+  type DentalChartRead,
+  type PerioExam,
+  type PerioMeasure,
+  unreadChart,
 } from "../../../../shared/records/record.ts";
 import { compareTexts } from "../../../base/texts/compareTexts.ts";
 import type { EngineRow } from "../engineRow.ts";
@@ -17,12 +18,19 @@ const MAX_PERIO_EXAMS = 3;
 /** Open Dental's way to say that there is no date. */
 const NO_DATE = "0001";
 
+/** Only the row of the patient says whose chart it is; all others belong to whoever that is. */
 export function normalizeCuaChartRows(patientExternalId: string, given: unknown[], partial: boolean): DentalChartRead {
-  const { rows, scope } = partitionChartScopeRows(ownRows(given.filter(isJsonObject), patientExternalId.trim()));
+  const { rows, scope } = partitionChartScopeRows(given.filter(isJsonObject));
   const tables = Map.groupBy(rows, tableOf);
   const table = (name: string) => tables.get(name) ?? [];
+  const patNum = patientExternalId.trim();
+  const shown = table("patient").map(patNumOf).filter(Boolean);
+  if (patNum && shown.length > 0 && !shown.includes(patNum)) {
+    return unreadChart(patientExternalId, "The agent opened another patient's chart, so nothing of it was kept.");
+  }
+  const patients = table("patient").filter((row) => !patNum || ["", patNum].includes(patNumOf(row)));
+  const demographics = patients.map(demographicsOf).find(Boolean);
   const notes = procedureNotes(table("procnote"));
-  const demographics = table("patient").map(demographicsOf).find(Boolean);
   return {
     patientExternalId,
     surface: "cua-user-query",
@@ -49,19 +57,6 @@ export function normalizeCuaChartRows(patientExternalId: string, given: unknown[
 export function openedPatNum(rows: unknown[]): string {
   const patient = rows.filter(isJsonObject).find((row) => tableOf(row) === "patient");
   return patient ? patNumOf(patient) : "";
-}
-
-/** Leaves out what is known to be somebody else's. A measure names no patient, but the exam that it belongs to. */
-function ownRows(rows: EngineRow[], patNum: string): EngineRow[] {
-  if (!patNum) return rows;
-  const isOwn = (row: EngineRow) => [patNum, ""].includes(patNumOf(row));
-  const exams = Map.groupBy(
-    rows.filter((row) => tableOf(row) === "perioexam"),
-    examNumOf,
-  );
-  const ofOthersExam = (row: EngineRow) =>
-    tableOf(row) === "periomeasure" && !patNumOf(row) && exams.get(examNumOf(row))?.some(isOwn) === false;
-  return rows.filter((row) => isOwn(row) && !ofOthersExam(row));
 }
 
 /** Null when the row says nothing of the patient. */
