@@ -23,11 +23,12 @@ export function reachOf(sql: string): Reach | { reason: string } {
   const statement = nest(tokens);
   const text: Text = (from, to = statement.length) => sql.slice(statement[from]?.at, statement[to]?.at).trim();
   if (is(statement[0], "UPDATE")) return reachOfUpdate(statement, text);
-  const isFickle = tokens.some(
-    (token, at) => token.text.startsWith("@") || (nameOf(token) === "rand" && is(tokens[at + 1], "(")),
+  const isUntold = tokens.some(
+    (token, at) =>
+      token.text.startsWith("@") || is(token, "DEFAULT") || (nameOf(token) === "rand" && is(tokens[at + 1], "(")),
   );
-  return isFickle
-    ? { reason: "RAND() and variables are not allowed in an INSERT — it could add other rows than were approved" }
+  return isUntold
+    ? { reason: "RAND(), DEFAULT and variables are not allowed in an INSERT — its rows are read before it runs" }
     : reachOfInsert(statement, text);
 }
 

@@ -90,6 +90,11 @@ it.each<[string, ToolInput, string, string?]>([
   ],
   ["execute_pms_write", write("INSERT INTO commlog SET PatNum = 101"), "SQL rejected: INSERT must read"],
   ["execute_pms_write", write("INSERT INTO commlog (PatNum) SELECT PatNum FROM patient ORDER BY RAND()"), "RAND()"],
+  [
+    "execute_pms_write",
+    write("INSERT INTO commlog (PatNum, Note) VALUES (101, DEFAULT)"),
+    "SQL rejected: RAND(), DEFAULT",
+  ],
   ["execute_pms_write", write("INSERT INTO commlog (PatNum) VALUES (9)"), "No patient with externalId=9"],
   ["execute_pms_write", write("INSERT INTO commlog (PatNum) SELECT 101 FROM seq_1_to_99999"), "more than 10000 rows"],
   ["constructor", {}, "unknown tool: constructor"],
