@@ -50,7 +50,10 @@ export const liveCallScenes: SideCardScenes = {
       { takeoverState: "transferring" },
       { kind: "done", title: "10 patients imported", detail: "Today's charts are in Corvane." },
     ),
-    "run and take-over failed": call({ takeoverState: "failed" }, { kind: "error", detail: "The day didn't open." }),
+    "run and take-over failed": call(
+      { takeoverState: "failed" },
+      { kind: "error", title: "Couldn't complete Book an appointment", detail: "The day didn't open." },
+    ),
     ended: call({ status: "ended" }),
     "ended without a word": call({ ...stranger, status: "ended" }),
     "bad input": call(

@@ -10,7 +10,8 @@ import { listPrefs } from "../../src/main/preferences/store.ts";
 import { getReceiptStore } from "../../src/main/tasks/receipts/ReceiptStore.ts";
 import { openArea, type Program, startProgram } from "../program.ts";
 import { askForTask, shows } from "../steps/tasks.ts";
-import { dismissPane, everythingIsBack, pressLast } from "../support/onScreen.ts";
+import { tellCall } from "../steps/visit.ts";
+import { actUntil, dismissPane, everythingIsBack, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
@@ -60,7 +61,10 @@ async function showRunsOnCard(): Promise<void> {
 }
 
 beforeAll(async () => {
-  program = await startProgram({ settings: { teach: { enabled: true } }, holding: ["settle card", "fleet's pulls"] });
+  program = await startProgram({
+    settings: { teach: { enabled: true } },
+    holding: ["settle card", "correction's question", "fleet's pulls"],
+  });
   webApp = await program.page("main");
   // This process reads the program's own files.
   vi.stubEnv("CORVANE_CUA_HOME", engineHome());
@@ -147,6 +151,30 @@ describe("a person has a say in how the agent works", () => {
     await sees("I couldn't start recording, so nothing was shown to me.");
     await keepPicture("9-no-recorder");
     await dismissPane(program);
+  });
+
+  it("stops a note on a call's card by Esc, and not by the buttons of a correction that still asks", async () => {
+    await writeNote({ fails: { reason: "The list of types didn't open.", at: "type" } });
+    await press("Show me how instead");
+    await press("Tell me what to do");
+    await tellCall(webApp);
+    const written = changesInPms(engineHome()).length;
+    program.output = "";
+    wish(engineHome(), { paceMs: 5, holdsAt: "typing it in" });
+    await askForTask(webApp, "write-note");
+    await program.said(/\[practice\] holding/);
+    await press("Note type");
+    await press("Back");
+    await sees("What should I have done differently?");
+    expect(program.engines()).toHaveLength(1);
+
+    await program.hold("unanswered pane");
+    await actUntil(program, { kind: "key", keycode: 1 }, () => program.engines().length === 0);
+    await (await program.page("liveCall")).getByText("Stopped.", { exact: true }).waitFor();
+    expect(changesInPms(engineHome())).toHaveLength(written);
+    await program.release("unanswered pane");
+    await tellCall(webApp, { status: "ended" });
+    await everythingIsBack(program);
   });
 
   it("is sent to the web app to teach a workflow anew that has failed", async () => {

@@ -78,7 +78,7 @@ test("today's patients are read on the call's strip, without an overlay, until E
 
   await program.hold("unanswered pane");
   person.does("key", "Escape");
-  await card.getByText("The schedule read didn't finish").waitFor();
+  await card.getByText("Chart sync stopped").waitFor();
   await program.release("unanswered pane");
   await page.getByText("A run was stopped").waitFor();
   await card.locator("#agent-strip").waitFor({ state: "hidden" });

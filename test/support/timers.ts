@@ -11,6 +11,7 @@ export const TIMERS = {
   ],
   "settle card": ["overlay/waits/settle.ts"],
   "question card": ["overlay/cards/questionCard.ts"],
+  "correction's question": ["overlay/waits/corrections.ts"],
   "recording's card": ["overlay/cards/scribe.ts"],
   "ended call": ["overlay/side/liveCall.ts"],
   "unanswered pane": ["overlay/waits/answers.ts"],

@@ -5,7 +5,7 @@ import { resetBackdrops } from "./glass/backdrops.ts";
 import { refreshOverlayGlass } from "./glass/glassMode.ts";
 import { takeOverlayWindow } from "./overlayWindow.ts";
 import { createOwnerHandle, type OverlayHandle } from "./ownerHandle.ts";
-import { isLiveCallOverlayActive } from "./side/liveCall.ts";
+import { isLiveCallOverlayActive, showOnStrip } from "./side/liveCall.ts";
 import { liveCallProxyHandle } from "./side/liveCallProxy.ts";
 
 export interface OverlayOpenOptions {
@@ -21,7 +21,8 @@ export interface OverlayOpenOptions {
 
 /**
  * Opens the overlay, or takes it over from whoever has it: the waits of the earlier owner end, and what it paints counts
- * no more. During a phone call the overlay stays as it is, and the handle paints on the call's card.
+ * no more. During a phone call the overlay stays as it is, and the handle paints on the call's card. What is still on the
+ * card of a call that is over gives way like an earlier owner.
  */
 export function openAutomationOverlay(firstStep?: OverlayStep, options: OverlayOpenOptions = {}): OverlayHandle {
   const { cursorRing = true, liveBackdrop = true } = options;
@@ -29,6 +30,7 @@ export function openAutomationOverlay(firstStep?: OverlayStep, options: OverlayO
   const proxy = isLiveCallOverlayActive() ? liveCallProxyHandle(firstStep, cursorRing) : null;
   if (proxy) return proxy;
   nextOverlayGeneration();
+  showOnStrip(null);
   resetBackdrops({ liveBackdrop });
   overlay.chrome = chooseChrome(cursorRing, options);
   const handle = createOwnerHandle(takeOverlayWindow(cursorRing), { cursorRing });

@@ -74,7 +74,7 @@ function createWindow(): BrowserWindow {
   desktop().disableTransitions(nativeHandleString(window));
   armReveal(window);
   // A question lends it the keyboard, and with that Alt+F4. No engine works on unannounced.
-  window.on("close", () => overlayHoldsScreen() && cancelAutomationByUser());
+  window.on("close", () => overlayHoldsScreen() && cancelAutomationByUser(true));
   window.once("closed", () => forgetClosed(window));
   return window;
 }
@@ -90,7 +90,7 @@ function replaceCrashed(window: BrowserWindow, again: boolean): void {
     shared.window = createWindow();
     syncBackdrop(shared.window);
   } else if (overlayHoldsScreen()) {
-    cancelAutomationByUser();
+    cancelAutomationByUser(true);
   }
   window.destroy();
 }

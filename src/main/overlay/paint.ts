@@ -37,8 +37,8 @@ export function paintState(painter: Painter, state: OverlayState): void {
   paints += 1;
   if (isOwner(painter)) paintOwnerState(window, painter, state);
   else send(window, withoutPms(state));
-  // A card that was up before a call leaves the pointer to the run on that call's card.
-  if (!painter.ringAllowed && isRunOnCallCard()) return;
+  // What was up before a call leaves the pointer to the run on that call's card.
+  if (isRunOnCallCard()) return;
   syncCursorRingToOverlay(state, { ringAllowed: painter.ringAllowed, isCurrentOwner: isOwner(painter) });
 }
 

@@ -29,7 +29,6 @@ interface Strip {
 
 /** A run on screen, or else what the receptionist is doing. */
 export function stripOf({ view, cua }: LiveCallCardState): Strip | null {
-  if (cua?.kind === "error") return { ...cua, title: "The schedule read didn't finish" };
   if (cua?.kind === "running" && cua.paused) return { ...cua, title: "Paused — you're using this computer" };
   const activity = view.status === "live" && view.activity?.trim();
   return cua ?? (activity ? { kind: "running", title: activity } : null);

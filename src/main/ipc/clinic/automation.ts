@@ -15,7 +15,7 @@ import { did, handle, listen } from "../handle.ts";
 
 export function handleAutomationRequests(): void {
   handle({
-    CANCEL_AUTOMATION: cancelAutomationByUser,
+    CANCEL_AUTOMATION: (_, page) => cancelAutomationByUser(roleOf(page) === "overlay"),
     ANSWER_AUTOMATION: ({ choice }, page) => did(presses.emit("answer", choice, roleOf(page) === "overlay")),
     RETRY_AUTOMATION: () => did(presses.emit("retry")),
     DISMISS_AUTOMATION: () => did(presses.emit("dismiss")),

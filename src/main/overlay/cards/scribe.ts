@@ -1,7 +1,6 @@
 // Keeps a visit that is being recorded in sight while the person works in other programs.
 
 import type { BrowserWindow } from "electron";
-import type { LiveCallCua } from "../../../shared/channels/clinic/automation.ts";
 import type { RecordingState } from "../../../shared/chrome/overlayState.ts";
 import { oneLine } from "../../../shared/text.ts";
 import { despite } from "../../base/despite.ts";
@@ -11,7 +10,7 @@ import { overlayOwnerKind, overlaySettleCardNow } from "../current.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";
 import type { OverlayHandle } from "../ownerHandle.ts";
 import { sendScribeLevel } from "../paint.ts";
-import { isLiveCallOverlayActive, isRunOnCallCard, liveCallCuaNow, onLiveCallOver } from "../side/liveCall.ts";
+import { onLiveCallOver, stripOwnerNow } from "../side/liveCall.ts";
 import { SETTLE_DWELL_MS } from "../waits/settle.ts";
 import { VISIT_CARD } from "./questionCard.ts";
 
@@ -24,9 +23,8 @@ type ScribeUpdate = Omit<RecordingState, "kind">;
 
 let recording: { state: RecordingState; toldAtMs: number } | null = null;
 let stopWatching: (() => void) | null = null;
-let onOverlay: OverlayHandle | null = null;
-/** During a call: the one proxy, whose seconds go on, and the line that it put on the call's card. */
-let onCall: { proxy: OverlayHandle; line: LiveCallCua | null } | null = null;
+/** On the overlay, or on a call's card. */
+let card: OverlayHandle | null = null;
 let endListener: (() => void) | null = null;
 const watchedWindows = new WeakSet<BrowserWindow>();
 
@@ -77,43 +75,22 @@ function recordingState({ patientName, recordedMs, runningSinceMs, micIssue, hea
 
 function paint(): boolean {
   if (!recording || tarnelWindowInFront()) {
-    leaveCall();
-    onOverlay?.leave(SCRIBE_HUD_LEAVE_MS);
+    card?.leave(SCRIBE_HUD_LEAVE_MS);
     return false;
   }
-  if (overlayOwnerKind() !== "recording" || !onOverlay?.isOwner()) onOverlay = null;
-  const free = onOverlay !== null || (overlayIsFree() && !isRunOnCallCard());
-  if (free && !onOverlay && isLiveCallOverlayActive()) return paintOnCall(recording.state);
-  leaveCall();
-  if (!free) return false;
-  onOverlay ??= openAutomationOverlay(undefined, VISIT_CARD);
-  onOverlay.setState(recording.state);
-  return true;
+  if (!card?.isOwner() || card.window.isDestroyed()) {
+    card = overlayIsFree() ? openAutomationOverlay(undefined, VISIT_CARD) : null;
+  }
+  card?.setState(recording.state);
+  return card !== null;
 }
 
 /** A run, a question and a failure stay. A settle card gives way, one that wants an answer once it could be read. */
 function overlayIsFree(): boolean {
+  if (stripOwnerNow()) return false;
   const settle = overlaySettleCardNow();
   if (settle) return !settle.mandatory || Date.now() - settle.paintedAtMs >= SETTLE_DWELL_MS;
   return overlayOwnerKind() === null || overlayOwnerKind() === "recording";
-}
-
-/** The call's card has one line, and a run comes first there. */
-function paintOnCall(state: RecordingState): boolean {
-  if (liveCallCuaNow() !== null && !showsOwnLine()) return false;
-  const proxy = onCall?.proxy ?? openAutomationOverlay(undefined, VISIT_CARD);
-  proxy.setState(state);
-  onCall = { proxy, line: liveCallCuaNow() };
-  return true;
-}
-
-function leaveCall(): void {
-  if (showsOwnLine()) onCall?.proxy.destroy();
-  onCall = null;
-}
-
-function showsOwnLine(): boolean {
-  return onCall?.line === liveCallCuaNow();
 }
 
 function watchRecording(): () => void {

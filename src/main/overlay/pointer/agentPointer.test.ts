@@ -134,6 +134,25 @@ test("a recording's card from before the call leaves that run its pointer", () =
   expect(cursorRingSnapshot()).toMatchObject({ mode: null, polling: false, windowAlive: false });
 });
 
+test("the newest run has the pointer, be it on the overlay or on a call's card", () => {
+  const modes: unknown[] = [];
+  const note = () => modes.push(cursorRingSnapshot().mode);
+  for (const kind of ["running", "error"] as const) {
+    const earlier = openAutomationOverlay();
+    updateLiveCallOverlay(callView());
+    const onCard = openAutomationOverlay();
+    earlier.setState({ kind: "question" });
+    note();
+    onCard.setState({ kind, steps: [] });
+    updateLiveCallOverlay(callView({ status: "ended" }));
+    openAutomationOverlay();
+    onCard.setState({ kind: "success" });
+    onCard.destroyIfOwner();
+    note();
+  }
+  expect(modes).toEqual(Array(4).fill("driving"));
+});
+
 // Last: a refused hide holds for the rest of the process.
 test("a refused release is tried again, and after a refused hide the outline goes around the system pointer", async () => {
   const overlay = openAutomationOverlay();

@@ -21,8 +21,8 @@ interface Design<S> {
   size: Size;
   /** How its page hears what to show. */
   channel: EventChannel<string, S>;
-  /** Whether the card keeps clicks to itself now, given what its page says of the pointer. */
-  takesMouse(hovered: boolean): boolean;
+  /** Whether the pointer is known to be on the card although its page doesn't say so. */
+  hasPointer?(): boolean;
   /** Before a new window is shown. */
   onOpened?(window: BrowserWindow): void;
   /** However the window went: also with its page's crash. */
@@ -39,6 +39,7 @@ export class SideCard<S> {
   #design: Design<S>;
   #state: S | null = null;
   #hovered = false;
+  #clickThroughLocked = false;
   #stopDrag: (() => void) | null = null;
   #shieldHeld = false;
   #hiddenByShield = false;
@@ -73,9 +74,16 @@ export class SideCard<S> {
     this.applyMouse();
   }
 
+  /** While the agent's own clicks are on their way the card lets them through, also one that opens meanwhile. */
+  setClickThroughLock(locked: boolean): void {
+    this.#clickThroughLocked = locked;
+    this.applyMouse();
+  }
+
   /** A window that lets clicks through still hears the pointer move, so its page can tell when it is on the card. */
   applyMouse(): void {
-    if (this.#design.takesMouse(this.#hovered)) this.window?.setIgnoreMouseEvents(false);
+    const hasPointer = this.#hovered || this.#design.hasPointer?.();
+    if (hasPointer && !this.#clickThroughLocked) this.window?.setIgnoreMouseEvents(false);
     else this.window?.setIgnoreMouseEvents(true, { forward: true });
   }
 

@@ -1,24 +1,24 @@
 // The card of a phone call that the web app's receptionist is handling. A run that begins meanwhile shows on its strip.
 
 import type { BrowserWindow, WebContents } from "electron";
-import type { LiveCallCardState, LiveCallCua, LiveCallView } from "../../../shared/channels/clinic/automation.ts";
+import type { LiveCallCardState, LiveCallView } from "../../../shared/channels/clinic/automation.ts";
 import { IPC } from "../../../shared/channels/index.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { whenDocumentGoes } from "../../webApp/crashedPage.ts";
 import { cancelAutomationByUser } from "../activity/cancelAutomation.ts";
 import { protectedBetweenHolds } from "../shield/shieldState.ts";
 import { SideCard } from "./SideCard.ts";
+import { lineOf, type StripOwner } from "./strip.ts";
 
 const CARD_WIDTH = 400;
 const CARD_HEIGHT = 560;
 const LINGER_AFTER_END_MS = 6000;
 
 let lastView: LiveCallView | null = null;
-let lastCua: LiveCallCua | null = null;
-let lineIsOfRun = false;
+/** The newest run, or else a visit that is being recorded. */
+let strip: StripOwner | null = null;
 let closeTimer: NodeJS.Timeout | null = null;
 let stopWatchingPage: (() => void) | null = null;
-let clickThroughLocked = false;
 const overListeners = new Set<() => void>();
 
 const card = new SideCard<LiveCallCardState>({
@@ -27,7 +27,6 @@ const card = new SideCard<LiveCallCardState>({
   title: "Corvane — Live call",
   size: { width: CARD_WIDTH, height: CARD_HEIGHT },
   channel: IPC.EVENT_LIVE_CALL_STATE,
-  takesMouse: (hovered) => hovered && !clickThroughLocked,
   onOpened: (window) => window.setContentProtection(protectedBetweenHolds()),
   onClosed: tellOver,
   onCrashed: keepRunInSight,
@@ -36,20 +35,20 @@ const card = new SideCard<LiveCallCardState>({
 /** Takes the call as the web app's page sees it now. Only a live call opens the card. */
 export function updateLiveCallOverlay(view: LiveCallView, page?: WebContents): void {
   if (view.status === "ended" && !lastView) return;
-  if (lastView && lastView.callId !== view.callId) lastCua = null;
+  if (lastView?.callId !== view.callId && liveCallCuaNow()?.kind !== "running") strip = null;
   lastView = view;
   stopWatchingPage?.();
   stopWatchingPage = null;
   if (view.status === "ended") {
-    repaint();
     tellOver();
+    repaint();
     return;
   }
   // Nobody else would ever end the call, and its card has no button to close it.
   const abandoned = () => updateLiveCallOverlay({ ...view, status: "ended", endedAtMs: Date.now() });
   if (page) stopWatchingPage = whenDocumentGoes(page, abandoned);
   stay();
-  card.show({ view, cua: lastCua });
+  card.show({ view, cua: liveCallCuaNow() });
 }
 
 /** Whether a call is on. A card that lingers after its end doesn't count. */
@@ -65,7 +64,7 @@ export function onLiveCallOver(listener: () => void): () => void {
 
 /** Whether a run is at work on the strip. It may outlast its call. */
 export function isRunOnCallCard(): boolean {
-  return card.window !== null && lastCua?.kind === "running" && lineIsOfRun;
+  return strip?.state.kind === "running" || strip?.state.kind === "question";
 }
 
 /** While this holds no question comes up over the screen. */
@@ -73,16 +72,14 @@ export function liveCallHoldsScreen(): boolean {
   return isLiveCallOverlayActive() || isRunOnCallCard();
 }
 
-/** Sets or clears the strip's line: a run's, or that of a visit which is being recorded. */
-export function pushLiveCallCua(cua: LiveCallCua | null, ofRun = true): void {
-  lastCua = cua;
-  lineIsOfRun = ofRun;
+/** Gives the strip to its next owner, or shows what the present one has to say now. */
+export function showOnStrip(owner: StripOwner | null): void {
+  strip = owner;
   repaint();
 }
 
-export function liveCallCuaNow(): LiveCallCua | null {
-  return lastCua;
-}
+export const stripOwnerNow = () => strip;
+export const liveCallCuaNow = () => strip && lineOf(strip);
 
 /** Asks the web app, once, to hand the call to a person. Its next view tells how that goes. */
 export function requestLiveCallTakeOver(): void {
@@ -100,7 +97,7 @@ export function destroyLiveCallOverlay(): void {
   stopWatchingPage?.();
   stopWatchingPage = null;
   lastView = null;
-  lastCua = null;
+  strip = null;
   card.close();
 }
 
@@ -111,12 +108,6 @@ export function setLiveCallMouseInteractive(interactive: boolean): void {
   else if (isDone()) stay();
 }
 
-/** While the agent's own clicks are on their way the card lets them through. */
-export function setLiveCallClickThroughLock(locked: boolean): void {
-  clickThroughLocked = locked;
-  card.applyMouse();
-}
-
 export function setLiveCallCaptureShield(held: boolean): void {
   card.setShieldHeld(held);
   card.window?.setContentProtection(protectedBetweenHolds());
@@ -125,29 +116,31 @@ export function setLiveCallCaptureShield(held: boolean): void {
 export const isLiveCallWindow = (window: BrowserWindow) => window === card.window;
 export const getLiveCallWindowForProxy = () => card.window;
 export const getLiveCallWindowForShield = () => card.window;
+export const setLiveCallClickThroughLock = (locked: boolean) => card.setClickThroughLock(locked);
 export const startLiveCallDrag = () => card.startDrag();
 export const endLiveCallDrag = () => card.endDrag();
 
 function repaint(): void {
   if (!card.window || !lastView) return;
-  card.show({ view: lastView, cua: lastCua });
+  card.show({ view: lastView, cua: liveCallCuaNow() });
   lingerIfDone();
 }
 
 /** The strip is all that shows of its run, and no engine may work the screen unannounced. */
 function keepRunInSight(crashedAgain: boolean): void {
-  if (!lastView || lastCua?.kind !== "running" || !lineIsOfRun) return;
+  if (!lastView || !isRunOnCallCard()) return;
   if (crashedAgain) cancelAutomationByUser();
-  else card.show({ view: lastView, cua: lastCua });
+  else card.show({ view: lastView, cua: liveCallCuaNow() });
 }
 
 /** The call has ended, and no run is at work on its strip. */
 function isDone(): boolean {
-  return lastView?.status === "ended" && lastCua?.kind !== "running";
+  return lastView?.status === "ended" && !isRunOnCallCard();
 }
 
 function lingerIfDone(): void {
   if (isDone()) closeTimer ??= setTimeout(destroyLiveCallOverlay, LINGER_AFTER_END_MS);
+  else stay();
 }
 
 function stay(): void {
@@ -155,6 +148,8 @@ function stay(): void {
   closeTimer = null;
 }
 
+/** A recorded visit goes back to the overlay. */
 function tellOver(): void {
+  if (strip?.state.kind === "recording") strip = null;
   for (const listener of overListeners) listener();
 }

@@ -1,30 +1,36 @@
-import type { LiveCallCua } from "../../../shared/channels/clinic/automation.ts";
-import type { OverlayState, OverlayStep } from "../../../shared/chrome/overlayState.ts";
+import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
 import type { OverlayHandle } from "../ownerHandle.ts";
 import { hideCursorRing, syncCursorRingToOverlay } from "../pointer/agentPointer.ts";
 import type { AnswerWaitOptions } from "../waits/answers.ts";
 import { awaitOverlayUserResponse } from "../waits/answers.ts";
 import { presses } from "../waits/presses.ts";
-import { getLiveCallWindowForProxy, pushLiveCallCua } from "./liveCall.ts";
+import { getLiveCallWindowForProxy, showOnStrip, stripOwnerNow } from "./liveCall.ts";
+import type { StripOwner } from "./strip.ts";
 
 /** The strip has no buttons: a failure stands there for long enough to read it. */
 const LIVE_CALL_ERROR_AUTO_DISMISS_MS = 4000;
 
 /**
  * Stands in for the overlay during a phone call, and shows the run as one line on the call's card; null without that
- * card. It owns no window and no generation, so nobody supersedes it.
+ * card. It has no generation: whoever takes the card's strip, or opens the overlay, supersedes it.
  */
 export function liveCallProxyHandle(initialStep: OverlayStep | undefined, ringAllowed: boolean): OverlayHandle | null {
   const firstWindow = getLiveCallWindowForProxy();
   if (!firstWindow) return null;
-  const madeAtMs = Date.now();
-  const { title, startedAtMs } = initialStep ?? { title: "Getting started", startedAtMs: madeAtMs };
-  pushLiveCallCua({ kind: "running", title, startedAtMs });
-  const syncPointer = (state: OverlayState) => syncCursorRingToOverlay(state, { ringAllowed, isCurrentOwner: true });
-  syncPointer({ kind: "running", steps: [] });
+  const sinceMs = Date.now();
+  const firstStep = initialStep ?? { id: "start", title: "Getting started", startedAtMs: sinceMs };
+  const owner: StripOwner = { sinceMs, state: { kind: "running", steps: [firstStep] } };
+  const isOwner = () => stripOwnerNow() === owner;
+  show();
 
-  function clear(): true {
-    pushLiveCallCua(null);
+  function show(): void {
+    showOnStrip(owner);
+    syncCursorRingToOverlay(owner.state, { ringAllowed, isCurrentOwner: true });
+  }
+
+  function leave(): boolean {
+    if (!isOwner()) return false;
+    showOnStrip(null);
     hideCursorRing();
     return true;
   }
@@ -33,41 +39,24 @@ export function liveCallProxyHandle(initialStep: OverlayStep | undefined, ringAl
     get window() {
       return getLiveCallWindowForProxy() ?? firstWindow;
     },
-    isOwner: () => true,
+    isOwner,
     setState(state) {
-      pushLiveCallCua(lineOf(state, madeAtMs), state.kind !== "recording");
-      syncPointer(state);
+      if (!isOwner()) return;
+      owner.state = state;
+      show();
     },
-    leave: clear,
-    waitForUserResponse: (timeoutMs = LIVE_CALL_ERROR_AUTO_DISMISS_MS) =>
-      awaitOverlayUserResponse(Math.min(timeoutMs, LIVE_CALL_ERROR_AUTO_DISMISS_MS)).promise,
+    leave,
+    async waitForUserResponse(timeoutMs = LIVE_CALL_ERROR_AUTO_DISMISS_MS) {
+      const response = await awaitOverlayUserResponse(Math.min(timeoutMs, LIVE_CALL_ERROR_AUTO_DISMISS_MS)).promise;
+      return isOwner() ? response : "dismiss";
+    },
     waitForAnswer: awaitAnswerFromElsewhere,
     endRun() {},
     supportsSettle: false,
     waitForSettleVerdict: async () => ({ kind: "expired" }),
-    destroy: clear,
-    destroyIfOwner: clear,
+    destroy: leave,
+    destroyIfOwner: leave,
   };
-}
-
-function lineOf(state: OverlayState, madeAtMs: number): LiveCallCua {
-  switch (state.kind) {
-    case "running": {
-      const step = state.steps.findLast(({ endedAtMs }) => endedAtMs === undefined) ?? state.steps.at(-1);
-      const { title, startedAtMs } = step ?? state.teach ?? { title: "Working in the schedule", startedAtMs: madeAtMs };
-      const detail = step?.thoughts?.trim().split("\n").at(-1)?.trim() || undefined;
-      return { kind: "running", title, detail, startedAtMs, paused: state.pausedAtMs !== undefined };
-    }
-    case "success":
-    case "settle":
-      return { kind: "done", title: state.headline ?? "", detail: state.detail };
-    case "error":
-      return { kind: "error", detail: state.detail || state.headline || "" };
-    case "recording":
-      return { kind: "running", title: "Transcribing", startedAtMs: madeAtMs };
-    case "question":
-      return { kind: "running", title: "Deciding how to proceed", detail: state.question, startedAtMs: madeAtMs };
-  }
 }
 
 /** What is pressed on the overlay answers the card that stands there, and never this run. */

@@ -16,6 +16,7 @@ import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { windowOf } from "../../webApp/windows.ts";
 import { currentOverlayGeneration, overlay } from "../current.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";
+import { presses } from "../waits/presses.ts";
 import { setOverlayClickThroughLock } from "../window/clickThrough.ts";
 import {
   destroyLiveCallOverlay,
@@ -95,6 +96,16 @@ describe.each([
     expect(stateOf(role)).toMatchObject({ bounds, clickThrough: true });
   });
 
+  it("lets the agent's own clicks through", async () => {
+    open();
+    await hands.moveTo(await placeOf(role, "title"));
+    await until(() => stateOf(role)?.clickThrough === false);
+    setOverlayClickThroughLock(true);
+    expect(stateOf(role)?.clickThrough).toBe(true);
+    setOverlayClickThroughLock(false);
+    expect(stateOf(role)?.clickThrough).toBe(false);
+  });
+
   it("hides while the engine looks, also when it opens just then", () => {
     open();
     shield(true);
@@ -138,6 +149,10 @@ describe("a live call", () => {
     const run = openAutomationOverlay();
     updateLiveCallOverlay(ended);
     vi.advanceTimersByTime(60_000);
+    run.setState({ kind: "error" });
+    vi.advanceTimersByTime(3000);
+    run.setState({ kind: "running", steps: [] });
+    vi.advanceTimersByTime(60_000);
     run.setState({ kind: "success" });
     setLiveCallMouseInteractive(true);
     vi.advanceTimersByTime(60_000);
@@ -145,13 +160,20 @@ describe("a live call", () => {
     closesAfter("live-call", 6000);
   });
 
-  it("lets the agent's own clicks through", () => {
+  it("shows the newest run alone, through the end of an older one, of the call, and another call", async () => {
     updateLiveCallOverlay(callView());
-    setLiveCallMouseInteractive(true);
-    setOverlayClickThroughLock(true);
-    expect(stateOf("live-call")?.clickThrough).toBe(true);
-    setOverlayClickThroughLock(false);
-    expect(stateOf("live-call")?.clickThrough).toBe(false);
+    const read = openAutomationOverlay();
+    read.setState({ kind: "error", headline: "Couldn't read the schedule" });
+    const response = read.waitForUserResponse();
+    const booking = openAutomationOverlay({ id: "book", title: "Booking", startedAtMs: 1 });
+    presses.emit("retry");
+    expect([await response, read.destroyIfOwner()]).toEqual(["dismiss", false]);
+    read.setState({ kind: "success", headline: "Too late" });
+    updateLiveCallOverlay(ended);
+    vi.advanceTimersByTime(60_000);
+    updateLiveCallOverlay(callView({ callId: "call-2" }));
+    expect([liveCallCuaNow()?.title, windowOf("live-call")]).toEqual(["Booking", expect.anything()]);
+    expect([booking.destroyIfOwner(), liveCallCuaNow()]).toEqual([true, null]);
   });
 
   it("shows a run as one line in the overlay's place, until another call comes", async () => {
@@ -175,8 +197,8 @@ describe("a live call", () => {
         { title: "Deciding how to proceed", detail: "Which?" },
       ],
       [
-        { kind: "error", headline: "Stuck", detail: "" },
-        { kind: "error", detail: "Stuck" },
+        { kind: "error", headline: "Couldn't complete Book an appointment", detail: "" },
+        { kind: "error", title: "Couldn't complete Book an appointment" },
       ],
     ];
     for (const [state, line] of lines) {

@@ -34,7 +34,7 @@ const card = new SideCard<{ snippet: string }>({
   title: "Corvane — Support message",
   size: { width: CARD_WIDTH, height: CARD_HEIGHT },
   channel: IPC.EVENT_SHOW_SNIPPET,
-  takesMouse: (hovered) => hovered || cursorOverCard,
+  hasPointer: () => cursorOverCard,
   onClosed: destroySnippetOverlay,
 });
 
@@ -92,6 +92,7 @@ export function focusSnippetReply(focus: boolean): void {
 export const isSnippetWindow = (window: BrowserWindow) => window === card.window;
 export const getSnippetWindowForShield = () => card.window;
 export const setSnippetMouseInteractive = (interactive: boolean) => card.setHovered(interactive);
+export const setSnippetClickThroughLock = (locked: boolean) => card.setClickThroughLock(locked);
 export const setSnippetCaptureShield = (held: boolean) => card.setShieldHeld(held);
 export const startSnippetDrag = () => card.startDrag();
 export const endSnippetDrag = () => card.endDrag();

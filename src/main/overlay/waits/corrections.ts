@@ -9,7 +9,7 @@ export const PICK_STEP_TIMEOUT_MS = 60_000;
 /** The generations whose overlay a correction holds, as often as it does. */
 const held: number[] = [];
 
-/** While a correction asks on the overlay, Cancel and Esc answer its question and end no run. */
+/** While a correction asks on the overlay, Cancel there answers its question and ends no run. */
 export function correctionLadderOwnsOverlay(): boolean {
   return held.includes(currentOverlayGeneration());
 }

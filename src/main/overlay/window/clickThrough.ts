@@ -1,6 +1,7 @@
 import type { BrowserWindow } from "electron";
 import { liveOverlayWindow, overlay } from "../current.ts";
 import { setLiveCallClickThroughLock } from "../side/liveCall.ts";
+import { setSnippetClickThroughLock } from "../side/snippet.ts";
 import { extendSettleHold } from "../waits/settle.ts";
 
 let locked = false;
@@ -19,6 +20,7 @@ export function setOverlayClickThroughLock(lock: boolean): void {
   locked = lock;
   applyMouse();
   setLiveCallClickThroughLock(lock);
+  setSnippetClickThroughLock(lock);
 }
 
 /** From a window's first show on; before that the platform has nothing to apply it to. */

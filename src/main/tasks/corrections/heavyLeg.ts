@@ -15,7 +15,7 @@ const TEACHING_OFF =
 const NO_RECORDER =
   "I couldn't start recording, so nothing was shown to me. Run the job again, and if it fails, press Show me how instead there.";
 
-/** With a generation, Cancel and Esc leave the recorder alone while it starts. */
+/** With a generation, Cancel on the overlay leaves the recorder alone while it starts. */
 export async function heavyLeg(
   job: CoreJobIdentity,
   { taskId, pmsId, step, code }: CorrectionContext,

@@ -3,9 +3,11 @@ import { createRequire } from "node:module";
 import { join } from "node:path";
 import { BrowserWindow } from "electron";
 import { afterEach, expect, test, vi } from "vitest";
+import { callView } from "../../../../dev/gallery/sideCards.ts";
 import { until } from "../../../../test/patience.ts";
 import { inPage, press, sees, stateOf, useOwnWindows } from "../../../../test/support/ownWindows.ts";
 import { openAutomationOverlay } from "../../overlay/openAutomationOverlay.ts";
+import { destroyLiveCallOverlay, updateLiveCallOverlay } from "../../overlay/side/liveCall.ts";
 import { takeRole, windowOf } from "../../webApp/windows.ts";
 import { updateCardBounds } from "./place.ts";
 import { hideUpdateCard, setUpdateCardChoiceHandler, showUpdateCard, updateCardOnScreen } from "./updateCard.ts";
@@ -56,6 +58,14 @@ test("it steps aside for a run and comes back; a crash or the main window's end 
   vi.advanceTimersByTime(1500);
   expect(updateCardOnScreen()).toBe(false);
   overlay.destroy();
+  vi.advanceTimersByTime(1500);
+  await sees("update-card", "Later");
+
+  updateLiveCallOverlay(callView());
+  openAutomationOverlay();
+  vi.advanceTimersByTime(1500);
+  expect(updateCardOnScreen()).toBe(false);
+  destroyLiveCallOverlay();
   vi.advanceTimersByTime(1500);
   await sees("update-card", "Later");
 

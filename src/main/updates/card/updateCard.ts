@@ -12,6 +12,7 @@ import {
 import { log, messageOf } from "../../base/log.ts";
 import { every, within } from "../../base/time/timing.ts";
 import { overlayOwnerKind } from "../../overlay/current.ts";
+import { isRunOnCallCard } from "../../overlay/side/liveCall.ts";
 import { OVER_SCREEN } from "../../overlay/window/overScreen.ts";
 import { whenPageCrashes } from "../../webApp/crashedPage.ts";
 import { openWindow, showOwnPage } from "../../webApp/programWindow.ts";
@@ -49,7 +50,8 @@ export function setUpdateCardChoiceHandler(handler: (choice: UpdateCardChoice) =
 }
 
 function modeToShow(): UpdateCardMode | null {
-  return updateCardStepsAside(overlayOwnerKind()) || !getMainAppWindow() ? null : wanted;
+  const stepsAside = updateCardStepsAside(overlayOwnerKind()) || isRunOnCallCard();
+  return stepsAside || !getMainAppWindow() ? null : wanted;
 }
 
 /** A visit's card and a failure may stay for long, and the update card stays beside them. */

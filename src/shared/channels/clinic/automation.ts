@@ -167,8 +167,7 @@ export type LiveCallView = z.infer<typeof liveCallView>;
 /** An agent's run, as the card of a live call tells of it. */
 export type LiveCallCua =
   | { kind: "running"; title: string; detail?: string; startedAtMs: number; paused?: boolean }
-  | { kind: "done"; title: string; detail?: string }
-  | { kind: "error"; detail: string };
+  | { kind: "done" | "error"; title: string; detail?: string };
 
 export interface LiveCallCardState {
   view: LiveCallView;

@@ -1,0 +1,30 @@
+// What the strip on a call's card says of whoever has it.
+import type { LiveCallCua } from "../../../shared/channels/clinic/automation.ts";
+import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
+
+/** A run, or a visit that is being recorded. */
+export interface StripOwner {
+  readonly sinceMs: number;
+  /** What it would show on the overlay. */
+  state: OverlayState;
+}
+
+export function lineOf({ state, sinceMs }: StripOwner): LiveCallCua {
+  switch (state.kind) {
+    case "running": {
+      const step = state.steps.findLast(({ endedAtMs }) => endedAtMs === undefined) ?? state.steps.at(-1);
+      const { title, startedAtMs } = step ?? state.teach ?? { title: "Working in the schedule", startedAtMs: sinceMs };
+      const detail = step?.thoughts?.trim().split("\n").at(-1)?.trim() || undefined;
+      return { kind: "running", title, detail, startedAtMs, paused: state.pausedAtMs !== undefined };
+    }
+    case "success":
+    case "settle":
+      return { kind: "done", title: state.headline ?? "", detail: state.detail };
+    case "error":
+      return { kind: "error", title: state.headline || "The schedule read didn't finish", detail: state.detail };
+    case "recording":
+      return { kind: "running", title: "Transcribing", startedAtMs: sinceMs };
+    case "question":
+      return { kind: "running", title: "Deciding how to proceed", detail: state.question, startedAtMs: sinceMs };
+  }
+}
