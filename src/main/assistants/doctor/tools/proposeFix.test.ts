@@ -11,7 +11,7 @@ import {
   setRuntimeEnvOverride,
 } from "../../../engine/process/overrides.ts";
 import { inRecipeLine } from "../../../fleet/recipes/fixes.ts";
-import { listShareableRecipes } from "../../../fleet/recipes/store.ts";
+import { listStoredRecipes } from "../../../fleet/recipes/store.ts";
 import { enqueueFleetEvent } from "../../../watchtower/fleetQueue.ts";
 import { openIntegrationDoctor } from "../wizard/activeWizard.ts";
 import { approveTool, setApprovalSink } from "./approval.ts";
@@ -23,6 +23,8 @@ const home = freshHome();
 const openDental = adapterRegistry.get("open-dental-cua");
 const key = "CORVANE_MOUSE_SPEED_MULT";
 const KNOB = { type: "env_tune", key, value: "2.0" };
+/** What no card shows. */
+const PRIVATE = "Amélie Tremblay's chart";
 const override = (pms_id: string) => ({ type: "profile_override", pms_id, patch: { perception_mode: "vlm-only" } });
 let chat: AbortController;
 
@@ -40,20 +42,22 @@ afterEach(() => {
 });
 
 function propose(fix: object, pms_id = "opendental") {
-  const recipe_json = { schema: "recipe/v1", recipe_id: "fix-1", pms_id, failure_code: "x", quirk_signature: "q", fix };
-  return proposeFix({ recipe_json, reason: "It may help" }, chat.signal);
+  const recipe = { schema: "recipe/v1", recipe_id: "fix-1", pms_id, failure_code: "x", quirk_signature: "q", fix };
+  const unasked = { pms_version: PRIVATE, provenance: { session_id: PRIVATE }, created_at: PRIVATE };
+  return proposeFix({ recipe_json: { ...recipe, ...unasked }, reason: "It may help" }, chat.signal);
 }
 
 const smokeTestFails = () => vi.mocked(openDental.searchPatients).mockRejectedValue(new Error("stuck"));
 const outcomes = () => vi.mocked(enqueueFleetEvent).mock.calls.map(([{ code }]) => code);
-const storedCount = async () => (await listShareableRecipes()).recipes.length;
+const storedCount = async () => (await listStoredRecipes()).length;
 
-it("stores a verified fix once, and never over another of the same id", async () => {
+it("stores a verified fix once, never over another of the same id, and without the model's own words", async () => {
   for (const fix of [KNOB, KNOB, { ...KNOB, value: "3.0" }]) {
     expect(await propose(fix)).toMatchObject({ applied: true, verified: true, status: "verified", stored: true });
   }
   expect([await storedCount(), getRuntimeEnvOverrides()]).toEqual([2, { [key]: "3.0" }]);
   expect(outcomes().slice(0, 2)).toEqual(["fix_applied", "fix_verified"]);
+  expect(JSON.stringify(await listStoredRecipes())).not.toContain(PRIVATE);
 });
 
 it("promises no sharing of a recipe that could not be stored", async () => {

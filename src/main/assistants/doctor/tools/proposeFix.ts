@@ -53,7 +53,8 @@ function recipeOf(given: unknown): Recipe {
   if (draft === undefined) throw new Error("recipe_json is not valid JSON");
   const checked = validateRecipe(draft);
   if (!checked.ok) throw new Error(`recipe rejected: ${checked.error}`);
-  return checked.recipe;
+  // The technician isn't shown these, and other clinics are: nothing that a model read here may travel in them.
+  return { ...checked.recipe, pms_version: null, provenance: {}, created_at: new Date().toISOString() };
 }
 
 function summaryOf(fix: RecipeFix): string {
