@@ -139,7 +139,7 @@ describe("a technician", () => {
   it.each([
     ["half-way", 2, "read some patients, and then failed"],
     ["with words that an empty day has too", 0, "today's column"],
-  ])("has a fix taken back whose walk fails %s", async (_, patientsFirst, why) => {
+  ])("passes neither a fix nor the connection when the walk fails %s", async (_, patientsFirst, why) => {
     const known = await recipes();
     engineIs({ patientsFirst, fails: { reason: "click target not located", at: "today's column" } });
     const asked = ask(proposal({ type: "env_tune", key: "CORVANE_MOUSE_SPEED_MULT", value: "2.0" }, "Slower."));
@@ -150,6 +150,12 @@ describe("a technician", () => {
       { applied: false, verified: false, status: "reverted", detail: expect.stringContaining(why) },
     ]);
     expect(await recipes()).toEqual(known);
+    await everythingIsBack(program);
+
+    await press("Run the wizard");
+    if (patientsFirst === 0) await dismissPane(program);
+    await wizardSays("Smoke test failed");
+    expect(await advice()).toContain(why);
     await everythingIsBack(program);
   });
 

@@ -20,15 +20,29 @@ it.each([`Couldn't find "today's column"`, 'Step "Click an empty column" failed'
   },
 );
 
-it("passes a fix only on a walk that came through, also when the patients are forgotten meanwhile", async () => {
+/** `meanwhile` happens while the agent reads. */
+function walkReads({ partial = false, meanwhile = () => {} }): void {
+  walk.mockImplementation(async (_, roster) => {
+    const now = await Promise.resolve(Date.now());
+    meanwhile();
+    const read = { patients: [], appointments: [], observedDate: null };
+    roster.remember({ ...read, fetchedAtMs: now, patientsAtMs: now, partial });
+    return [];
+  });
+}
+
+it("passes only on a walk that came through, also when the patients are forgotten meanwhile", async () => {
   for (const partial of [true, false]) {
-    walk.mockImplementation(async (_, roster) => {
-      const now = await Promise.resolve(Date.now());
-      adapter.clearCache();
-      const read = { patients: [], appointments: [], observedDate: null };
-      roster.remember({ ...read, fetchedAtMs: now, patientsAtMs: now, partial });
-      return [];
-    });
+    walkReads({ partial, meanwhile: () => adapter.clearCache() });
     expect(await smokeTestAdapterById("dentrix-cua")).toMatchObject({ ok: !partial });
+    expect(await probeAdapterSmokeTest(adapter)).toMatchObject({ ok: !partial });
   }
+});
+
+it("passes on a whole list in memory, but tries a fix without it", async () => {
+  walkReads({});
+  await adapter.searchPatients("a");
+  walk.mockRejectedValue(new Error("stuck"));
+  expect(await probeAdapterSmokeTest(adapter)).toMatchObject({ ok: true });
+  expect(await smokeTestAdapterById("dentrix-cua")).toMatchObject({ ok: false, detail: "stuck" });
 });

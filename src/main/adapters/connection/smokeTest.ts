@@ -6,17 +6,12 @@ import { messageOf } from "../../base/log.ts";
 import { adapterRegistry } from "../registry.ts";
 import { ScreenAdapter } from "../screen/ScreenAdapter.ts";
 
-/**
- * For trying a fix, and so stricter: a search that was answered from memory would never run the engine with it, and a
- * walk that gave up half-way still answers the patients it had read. Never rejects.
- */
+/** For trying a fix: a search that was answered from memory would never run the engine with it. Never rejects. */
 export async function smokeTestAdapterById(adapterId: string): Promise<SmokeTestResult> {
   try {
     const adapter = adapterRegistry.get(adapterId);
     if (adapter instanceof ScreenAdapter) adapter.clearCache();
-    const result = await probeAdapterSmokeTest(adapter);
-    const gaveUp = result.ok && adapter instanceof ScreenAdapter && adapter.lastWalkWasUnfinished;
-    return gaveUp ? failed("the agent read some patients, and then failed") : result;
+    return await probeAdapterSmokeTest(adapter);
   } catch (error) {
     return failed(error);
   }
@@ -24,10 +19,13 @@ export async function smokeTestAdapterById(adapterId: string): Promise<SmokeTest
 
 /** A day that was seen to be empty answers an empty list. A search that rejects has failed, whatever its words. */
 export async function probeAdapterSmokeTest(adapter: PMSAdapter): Promise<SmokeTestResult> {
+  const onScreen = adapter instanceof ScreenAdapter ? adapter : null;
   // What a stopped or failed walk has left in memory would pass the test for it.
-  if (adapter instanceof ScreenAdapter && adapter.remembersUnfinishedWalk) adapter.clearCache();
+  if (onScreen?.remembersUnfinishedWalk) onScreen.clearCache();
   try {
     const { length } = await adapter.searchPatients("a", 5);
+    // A walk that gave up half-way still answers the patients it had read.
+    if (onScreen?.lastWalkWasUnfinished) return failed("The agent read some patients, and then failed");
     const how = length > 0 ? `returned ${length} patient(s)` : "responded (empty result is fine for an empty clinic)";
     return { ok: true, recordCount: length, headline: `${adapter.descriptor.displayName} ${how}` };
   } catch (error) {
