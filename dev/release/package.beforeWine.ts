@@ -1,7 +1,8 @@
 // Runs `npm run package -- --dir` around Node for Windows, with a throw-away authority, and signs two files wrongly.
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { BuildSettings } from "../../src/main/base/buildSettings.ts";
 import { sampleValues, writeSampleRuntime } from "./sampleRelease.ts";
 
 const root = join(import.meta.dirname, "../..");
@@ -24,19 +25,31 @@ for (const signer of ["impostor", "somebody-else"]) {
 
 makeElectron("electron");
 writeSampleRuntime("runtime", readFileSync("unsigned.exe"));
-writeFileSync("values.json", JSON.stringify(sampleValues()));
-const given = ["values.json", "runtime", "--dir", "--out", "out", "--electron", "electron"];
-execFileSync("npm", ["run", "--silent", "--prefix", root, "package", "--", ...given], {
-  stdio: "inherit",
-  env: {
-    ...process.env,
-    WIN_CSC_LINK: join(folder, "maker.pfx"),
-    WIN_CSC_KEY_PASSWORD: PASSWORD,
-    USE_SYSTEM_SIGNCODE: "true",
-    // No time stamp.
-    ELECTRON_BUILDER_OFFLINE: "true",
-  },
-});
+const values = sampleValues();
+writeFileSync(
+  "refusal.txt",
+  packageInto("refused", { ...values, publisherDn: values.publisherDn.replaceAll('"', "") }),
+);
+console.log(packageInto("out", values));
+
+/** Answers what the command said of a failure. */
+function packageInto(out: string, given: BuildSettings): string {
+  writeFileSync("values.json", JSON.stringify(given));
+  const options = ["values.json", "runtime", "--dir", "--out", out, "--electron", "electron"];
+  const { stderr } = spawnSync("npm", ["run", "--silent", "--prefix", root, "package", "--", ...options], {
+    stdio: ["ignore", "inherit", "pipe"],
+    encoding: "utf8",
+    env: {
+      ...process.env,
+      WIN_CSC_LINK: join(folder, "maker.pfx"),
+      WIN_CSC_KEY_PASSWORD: PASSWORD,
+      USE_SYSTEM_SIGNCODE: "true",
+      // No time stamp.
+      ELECTRON_BUILDER_OFFLINE: "true",
+    },
+  });
+  return stderr;
+}
 
 /** Named anew at each run: Wine remembers the roots of earlier ones. */
 function makeAuthority(name: string): void {

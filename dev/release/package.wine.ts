@@ -96,6 +96,12 @@ describe("the packaged program", () => {
   });
 });
 
+test("a release whose publisher is not the certificate's isn't made", () => {
+  const refusal = readFileSync(made("refusal.txt"), "utf8");
+  assert.match(refusal, /certificate: .*CN="Sample Maker, Inc\."\n- publisherDn: CN=Sample Maker, Inc\.,/);
+  assert.equal(existsSync(made("refused")), false);
+});
+
 describe("the signature check", () => {
   before(() => trustRoot(made("trusted.pem")));
 

@@ -2,7 +2,8 @@
 import { statSync } from "node:fs";
 import { join } from "node:path";
 import { type BuildSettings, DEFAULTS } from "../../src/main/base/buildSettings.ts";
-import { parseDn } from "../../src/main/updates/installer/signature.ts";
+import { parseLatestYml } from "../../src/main/updates/installer/release.ts";
+import { isPublisher, parseDn } from "../../src/main/updates/installer/signature.ts";
 import { signingKey } from "../../src/main/updates/overTheAir/manifest.ts";
 import { isJsonObject } from "../../src/shared/json.ts";
 
@@ -13,6 +14,7 @@ const PLACEHOLDER = /^\s*$|PLACEHOLDER|\.example(?![\w-]|\.\w)/;
 const FORMS: { [Name in keyof BuildSettings]?: [mustBe: string, fits: (text: string) => boolean] } = {
   appUpdateFeedUrl: ["an https address", (text) => URL.parse(text)?.protocol === "https:"],
   publisherDn: ['a subject as Windows writes it, "CN=…, O=…, L=…, S=…, C=…"', isWindowsSubject],
+  cuaUpdateHost: ["a host alone", (text) => URL.parse(`https://${text}`)?.host === text.toLowerCase()],
   cuaUpdatePublicKeyPem: ["an Ed25519 public key as PEM", (text) => signingKey(text) !== null],
   watchtowerPublicKey: ["32 bytes in base64", (text) => /^[A-Za-z0-9+/]{43}=$/.test(text)],
   bundleKeyLabel: ["21 ASCII characters", (text) => /^[ -~]{21}$/.test(text)],
@@ -34,10 +36,29 @@ export function faultsOfRuntime(folder: string): string[] {
     .map(([what, path]) => `the runtime has no ${what}: ${path} is missing`);
 }
 
-export function faultsOfCertificate(env: NodeJS.ProcessEnv): string[] {
+/** The version is part of the installer's name, which an installed Tarnel reads in latest.yml. */
+export function faultsOfInstaller(version: string, fileName: string): string[] {
+  const offered = { version, files: [{ url: fileName, sha512: `${"A".repeat(86)}==` }] };
+  return parseLatestYml(offered, DEFAULTS.appUpdateFeedUrl) ? [] : [`no installed Tarnel would take ${fileName}`];
+}
+
+/** A certificate of Windows' store is named by its thumbprint; any other comes as a file. */
+export function faultsOfCertificate(env: NodeJS.ProcessEnv, thumbprint?: string): string[] {
+  if (thumbprint !== undefined)
+    return /^[0-9a-f]{40}$/i.test(thumbprint) ? [] : ["the certificate's thumbprint must have 40 hexadecimal digits"];
   return Object.entries({ WIN_CSC_LINK: "the certificate's file", WIN_CSC_KEY_PASSWORD: "the certificate's password" })
     .filter(([name]) => !env[name])
     .map(([name, what]) => `${name}, ${what}, is not set in the environment`);
+}
+
+/** An installed Tarnel runs nothing that somebody else signed, so such a release could never be mended. */
+export function refuseOtherSigner(subject: string, publisherDn: string): void {
+  // electron-builder names some attributes in its own way.
+  const signer = subject.replace(/(?<=^|,)ST=/g, "S=").replace(/(?<=^|,)(?=\d+\.\d)/g, "OID.");
+  if (isPublisher(signer, publisherDn)) return;
+  throw new Error(`Nothing was packaged: publisherDn is not the certificate's subject.
+- the certificate: ${signer}
+- publisherDn: ${publisherDn}`);
 }
 
 function faultsOfGroup(given: Record<string, unknown>, defaults: Record<string, unknown>, within: string): string[] {

@@ -19,7 +19,7 @@ import {
 import { Operator } from "../steps/Operator.ts";
 import { askForTask, shows } from "../steps/tasks.ts";
 import { listenToVisit, startVisitWhenOffered, tellCall } from "../steps/visit.ts";
-import { installs, offer, startAt } from "../support/installedProgram.ts";
+import { INSTALLED, installs, NEXT, offer, startAt } from "../support/installedProgram.ts";
 import { everythingIsBack, press, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 import { expectNoPatientNamed, leftoverFiles, leftovers, untilNone } from "./traces.ts";
@@ -138,7 +138,7 @@ export class Clinic implements AsyncDisposable {
   async anOperatorPingsAndPullsTheFailedRun(): Promise<void> {
     const operator = this.#operator();
     const ping = await operator.send("ping");
-    expect(ping.result).toMatchObject({ pong: true, tarnel_version: "1.0.0", room_listener: { enabled: true } });
+    expect(ping.result).toMatchObject({ pong: true, tarnel_version: INSTALLED, room_listener: { enabled: true } });
     const files = await operator.fetchFiles("pull_bundle", { run_id: await this.#failedRun() });
     expect(files["stderr.log"]).toContain("takes no note of this type");
   }
@@ -173,7 +173,7 @@ export class Clinic implements AsyncDisposable {
     await this.#program.until("the installer", async () => installs(this.#program).length > 0, 4 * PATIENCE_MS);
     await this.#replaceProgram("installer");
     expect(installs(this.#program)).toHaveLength(1);
-    await this.#page.getByText("Inside Tarnel 1.0.1").waitFor();
+    await this.#page.getByText(`Inside Tarnel ${NEXT}`).waitFor();
     await this.#hasLookedAtBothFeeds();
     // After an install it looks after its shortcuts for ten minutes.
     await this.#program.order({ hurryMs: 10 * 60_000 });

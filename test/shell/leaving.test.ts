@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { wish } from "../../dev/practice/engine/wishes.ts";
+import { TARNEL_VERSION } from "../../src/main/base/texts/version.ts";
 import { type Program, startProgram } from "../program.ts";
 
 const sessionIsOpen = (program: Program) => existsSync(join(program.userData, "logs", "session.json"));
@@ -33,7 +34,7 @@ test("a quit that the page refuses changes nothing, and Leave ends it all", asyn
 
   await program.order({ menu: "Quit Tarnel" });
   expect(await program.answer("Stay")).toContain("Leave this page? It isn't finished.");
-  expect(await page.evaluate(() => window.corvaneTarnel.getVersion())).toBe("1.0.0");
+  expect(await page.evaluate(() => window.corvaneTarnel.getVersion())).toBe(TARNEL_VERSION);
   expect(await windowNames(program)).toEqual(["main", "overlay", "pointer", "settings"]);
   expect(program.engines()).toHaveLength(1);
   expect(sessionIsOpen(program)).toBe(true);

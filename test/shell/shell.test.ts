@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { wish } from "../../dev/practice/engine/wishes.ts";
 import { startWebApp } from "../../dev/practice/webApp/server.ts";
+import { TARNEL_VERSION } from "../../src/main/base/texts/version.ts";
 import { crash, type Program, refusal, startProgram } from "../program.ts";
 import { pressLast } from "../support/onScreen.ts";
 
@@ -39,7 +40,7 @@ describe("the web app's page", () => {
     await using program = await startProgram();
     const page = await program.page("main");
     await page.evaluate((address) => fetch(address, { mode: "no-cors" }), elsewhere.origin);
-    expect(program.webApp.requests[0]?.headers["x-corvane-tarnel"]).toBe("1.0.0");
+    expect(program.webApp.requests[0]?.headers["x-corvane-tarnel"]).toBe(TARNEL_VERSION);
     expect(elsewhere.requests[0]?.headers["x-corvane-tarnel"]).toBeUndefined();
 
     const signpost = createServer((_, response) => response.writeHead(302, { location: `${foreign}/pay` }).end());

@@ -2,10 +2,19 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { zoneAtHour } from "../../dev/electron/desk/clock.ts";
+import { versionAfter } from "../../dev/practice/updates/EngineReleases.ts";
 import type { ProgramRelease } from "../../dev/practice/updates/ProgramReleases.ts";
+import { TARNEL_VERSION } from "../../src/main/base/texts/version.ts";
 import { type Program, startProgram } from "../program.ts";
 
 export const HOUR = 3_600_000;
+
+/** What is installed, and what the maker publishes after it. */
+export const [INSTALLED, NEXT, AFTER_NEXT] = [
+  TARNEL_VERSION,
+  versionAfter(TARNEL_VERSION),
+  versionAfter(versionAfter(TARNEL_VERSION)),
+];
 
 /** At that hour of the clinic's day, whenever the test runs. Answers once its first look at the feed is over. */
 export async function startAt(hour: number, wishes: Parameters<typeof startProgram>[0] = {}): Promise<Program> {

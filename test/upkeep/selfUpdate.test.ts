@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ProgramRelease } from "../../dev/practice/updates/ProgramReleases.ts";
 import { crash, openArea, type Program } from "../program.ts";
-import { HOUR, installs, offer, startAt, stateFile } from "../support/installedProgram.ts";
+import { AFTER_NEXT, HOUR, INSTALLED, installs, NEXT, offer, startAt, stateFile } from "../support/installedProgram.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 import type { Timer } from "../support/timers.ts";
 
@@ -31,14 +31,14 @@ test.concurrent("from the feed to the card, past a recording, to the new version
   await card.getByText("Corvane will update when this appointment ends").waitFor();
   await keepScreenPicture(program, "update-card-waits", card);
   await page.evaluate(() => window.corvaneTarnel.setRecordingActive(false));
-  expect(await updateNow(program)).toBe("checked: latest 1.0.1; staged 1.0.1; installs when the appointment ends");
+  expect(await updateNow(program)).toBe(`checked: latest ${NEXT}; staged ${NEXT}; installs when the appointment ends`);
   await program.order({ clockAheadMs: 150_000 });
   await card.getByText("Updating Corvane… it will reopen by itself").waitFor();
   await keepScreenPicture(program, "update-card-updating", card);
   await program.release("update notice");
 
   await using next = await program.next("installer");
-  expect(installs(program)).toEqual(["1.0.1 --updated --force-run"]);
+  expect(installs(program)).toEqual([`${NEXT} --updated --force-run`]);
   await next.said(/relaunched after the person install \(window minimized\)/);
   expect(await next.window("main")).toMatchObject({ minimized: true });
   expect(stateFile(next, "update-day.json")).toMatchObject({
@@ -49,10 +49,10 @@ test.concurrent("from the feed to the card, past a recording, to the new version
   });
   const newPage = await next.page("main");
   await openArea(newPage, "Updates");
-  await newPage.getByText("This is Tarnel 1.0.1.").waitFor();
+  await newPage.getByText(`This is Tarnel ${NEXT}.`).waitFor();
   await newPage.getByText("Opens faster in the morning").waitFor();
   await newPage.getByRole("button", { name: "Got it" }).first().click();
-  await newPage.getByText("New in Tarnel 1.0.1").waitFor({ state: "hidden" });
+  await newPage.getByText(`New in Tarnel ${NEXT}`).waitFor({ state: "hidden" });
 });
 
 test.concurrent("at night it installs by itself, and an installer that changes nothing isn't run again that night", async () => {
@@ -62,14 +62,14 @@ test.concurrent("at night it installs by itself, and an installer that changes n
   await offer(first);
   const second = all.use(await first.next("installer"));
   await second.said(
-    /version=1\.0\.1[\s\S]*relaunched after the night install \(window normal\)[\s\S]*\[app-update\] up to date/,
+    new RegExp(`version=${NEXT}[^]*relaunched after the night install .window normal.[^]*.app-update. up to date`),
   );
 
   await offer(second, { critical: true, installer: "installs nothing" });
   const third = all.use(await second.next("installer"));
-  await third.said(/night \S+ skipped: install_failed[\s\S]*downloaded 1\.0\.2 \(critical\)/);
+  await third.said(new RegExp(`night .+ skipped: install_failed[^]*downloaded ${AFTER_NEXT} .critical.`));
   await (await third.page("updateCard")).getByText("A new version of Corvane is available").waitFor();
-  expect(installs(first)).toEqual(["1.0.1 --updated /S --force-run", "1.0.2 --updated /S --force-run"]);
+  expect(installs(first)).toEqual([`${NEXT} --updated /S --force-run`, `${AFTER_NEXT} --updated /S --force-run`]);
 });
 
 test.concurrent("a page that refuses, an installer that doesn't start and one that is gone leave Tarnel at work", async () => {
@@ -83,7 +83,7 @@ test.concurrent("a page that refuses, an installer that doesn't start and one th
     window.onbeforeunload = (event) => event.preventDefault();
   });
   program.updates.program.publish({ installer: "can't be started" });
-  expect(await updateNow(program)).toBe("checked: latest 1.0.1; downloading — will apply when staged");
+  expect(await updateNow(program)).toBe(`checked: latest ${NEXT}; downloading — will apply when staged`);
   await program.said(/install deferred \(person lane\): busy/);
   expect([(await program.desk()).questions, stateFile(program, "relaunch.json")]).toEqual([[], null]);
 
@@ -93,14 +93,14 @@ test.concurrent("a page that refuses, an installer that doesn't start and one th
   await updateNow(program);
   await program.said(/installer spawn failed[\s\S]*install deferred \(person lane\): install_failed/);
   for (const installer of globSync(join(program.userData, "app-update/**/*.exe"))) rmSync(installer);
-  await page.getByText("This is Tarnel 1.0.0.").waitFor();
+  await page.getByText(`This is Tarnel ${INSTALLED}.`).waitFor();
   // Back would lead to the empty page that stood in the window meanwhile.
   const line = await page.context().newCDPSession(page);
   const history = async () => (await line.send("Page.getNavigationHistory")).entries;
   await program.until("a history of one page", async () => (await history()).length === 1);
 
   await program.release("next try to update");
-  await program.said(/unstaged 1\.0\.1: installer_missing/);
+  await program.said(new RegExp(`unstaged ${NEXT}: installer_missing`));
   await program.until("the card to go", async () => !(await hasCard(program)));
 });
 
@@ -112,7 +112,7 @@ test.concurrent("only what is whole, the maker's and still on the feed is offere
     [{ channel: "is endless" }, /too_large/],
     [{ listed: { url: "https://127.0.0.1/Setup.exe" } }, /names no acceptable installer/],
   ] satisfies [ProgramRelease, RegExp][]) {
-    feed.publish({ version: "1.0.1", ...release });
+    feed.publish({ version: NEXT, ...release });
     expect(await updateNow(program)).toMatch(said);
   }
   const refused: [ProgramRelease, string][] = [
@@ -123,7 +123,7 @@ test.concurrent("only what is whole, the maker's and still on the feed is offere
     [{ signature: { productVersion: "0.9.0" } }, ".*version_mismatch"],
   ];
   for (const [before, [release, why]] of refused.entries()) {
-    feed.publish({ version: "1.0.1", ...release });
+    feed.publish({ version: NEXT, ...release });
     await updateNow(program);
     await program.said(new RegExp(`download failed \\(${before + 1} in a row\\)${why}`));
     expect(globSync(join(program.userData, "app-update/**/*.exe*"))).toEqual([]);
@@ -134,14 +134,14 @@ test.concurrent("only what is whole, the maker's and still on the feed is offere
   expect(readFileSync(join(program.userData, "watchtower/journal-index.jsonl"), "utf8")).toContain("update_failure");
 
   await program.order({ clockAheadMs: 48 * HOUR });
-  await offer(program, { version: "1.0.1" });
+  await offer(program, { version: NEXT });
   const card = await program.page("updateCard");
   await keepScreenPicture(program, "update-card", card);
   await crash(card);
   await program.said(/\[update-card\] the page's process is gone/);
   feed.publish({ version: "0.9.0" });
   expect(await updateNow(program)).toBe("checked: latest 0.9.0");
-  await program.said(/unstaged 1\.0\.1: superseded by 0\.9\.0/);
+  await program.said(new RegExp(`unstaged ${NEXT}: superseded by 0.9.0`));
   expect(await hasCard(program)).toBe(false);
 });
 
@@ -153,10 +153,10 @@ test.concurrent("whenever Tarnel is killed on the way to an update, a whole vers
   await first.until("half an installer", async () => globSync(join(first.userData, "app-update/**/*.part"))[0]);
   await first.kill();
 
-  first.updates.program.publish({ version: "1.0.1" });
+  first.updates.program.publish({ version: NEXT });
   const second = all.use(await first.next("person"));
   await updateNow(second);
-  await second.said(/version=1\.0\.0[\s\S]*installing 1\.0\.1/);
+  await second.said(new RegExp(`version=${INSTALLED}[^]*installing ${NEXT}`));
   await second.kill();
 
   const third = all.use(await second.next("person"));
@@ -166,5 +166,5 @@ test.concurrent("whenever Tarnel is killed on the way to an update, a whole vers
   await third.until("the installer", async () => installs(third).length > 0);
   await third.kill();
   expect(first.updates.requests.filter((path) => path.endsWith(".exe"))).toEqual([]);
-  await all.use(await third.next("installer")).said(/version=1\.0\.1/);
+  await all.use(await third.next("installer")).said(new RegExp(`version=${NEXT}`));
 });

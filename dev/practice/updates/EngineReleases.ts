@@ -1,5 +1,6 @@
 import { createHash, generateKeyPairSync, sign } from "node:crypto";
 import { create, WriteEntry, type WriteEntryData } from "tar";
+import { TARNEL_VERSION } from "../../../src/main/base/texts/version.ts";
 import { semverGreater } from "../../../src/main/engine/version/semver.ts";
 import { FIRST_ENGINE_VERSION } from "../engine/home.ts";
 import { packageFiles, SELF_TEST_TOKEN, type SelfTest } from "../engine/package.ts";
@@ -77,7 +78,7 @@ export class EngineReleases implements ServerArea {
     const bundle = release.cutShort ? whole.subarray(0, whole.length / 2) : whole;
 
     const sha256 = createHash("sha256").update(bundle).digest("hex");
-    const signed = { schema: 1, version, engineApi: 1, minTarnelVersion: "1.0.0", sha256, ...release.signed };
+    const signed = { schema: 1, version, engineApi: 1, minTarnelVersion: TARNEL_VERSION, sha256, ...release.signed };
     const lines = Object.entries(signed).map(([name, value]) => `${name}=${value}`);
     const { privateKey } = release.signedByStranger ? generateKeyPairSync("ed25519") : this.#keys;
     const manifest = JSON.stringify({

@@ -4,17 +4,21 @@ import type { SignatureReport } from "../../platform/contract.ts";
 
 export type SignatureVerdict = "ok" | "signature_invalid" | "publisher_mismatch" | "version_mismatch";
 
-/** The signer may have further attributes. Where no publisher is expected, nobody is the right one. */
 export function signatureVerdict(
   report: SignatureReport | null,
   version?: string,
   publisherDn = buildSettings.publisherDn,
 ): SignatureVerdict {
   if (report?.status !== "Valid") return "signature_invalid";
-  const expected = [...parseDn(publisherDn)];
-  const signer = parseDn(report.subject);
-  if (expected.length === 0 || expected.some(([key, value]) => signer.get(key) !== value)) return "publisher_mismatch";
+  if (!isPublisher(report.subject, publisherDn)) return "publisher_mismatch";
   return version && !productVersionMatches(report.productVersion, version) ? "version_mismatch" : "ok";
+}
+
+/** The signer may have further attributes. Where no publisher is expected, nobody is the right one. */
+export function isPublisher(signerDn: string, publisherDn: string): boolean {
+  const expected = [...parseDn(publisherDn)];
+  const signer = parseDn(signerDn);
+  return expected.length > 0 && expected.every(([key, value]) => signer.get(key) === value);
 }
 
 /** The attributes of a distinguished name, by their keys in upper case. */
