@@ -52,7 +52,6 @@ export class Answer {
   readonly #guard = new RetryGuard();
   readonly #steps: AskStep[] = [];
   readonly #calls: JournalInput["tools"] = [];
-  #mayHaveWritten = false;
 
   constructor(question: Question, adapterId: string, options: AskOptions) {
     this.#question = question;
@@ -72,10 +71,9 @@ export class Answer {
     } catch (thrown) {
       const error = messageOf(thrown);
       // What has been done must stay in sight, or the person asks again and it happens twice.
-      if (!this.#mayHaveWritten) question.takeBack();
-      const done = this.#mayHaveWritten
-        ? ` Steps so far: ${this.#steps.map((step) => step.toolResultPeek).join(" ")}`
-        : "";
+      const hasChanged = question.changedBy.size > 0;
+      if (!hasChanged) question.takeBack();
+      const done = hasChanged ? ` Steps so far: ${this.#steps.map((step) => step.toolResultPeek).join(" ")}` : "";
       await this.#record({
         answer: "",
         ...(question.voided.aborted ? { outcome: "aborted" } : { outcome: "error", error }),
@@ -133,7 +131,9 @@ export class Answer {
   async #run(call: ToolUseBlock): Promise<CallOutcome> {
     const { name, input } = call;
     const asksUser = name === "ask_user";
-    const answer = asksUser ? await runAskUserQuestion(input) : await runAskAnythingTool(name, input, this.#context());
+    const answer = asksUser
+      ? await runAskUserQuestion(input)
+      : await runAskAnythingTool(name, input, this.#contextOf(name));
     if (!asksUser) this.#guard.remember(call, answer.ok);
     if (!answer.ok) {
       const notice = `Couldn't complete that step — ${peek(answer.error)}`;
@@ -144,13 +144,11 @@ export class Answer {
     return { ok: true, isError: false, result: content, notice: summarizeToolResult(name, content, input), note, run };
   }
 
-  #context(): AskToolContext {
+  #contextOf(toolName: string): AskToolContext {
     return {
       adapterId: this.#adapterId,
       voided: this.#question.voided,
-      onWrite: () => {
-        this.#mayHaveWritten = true;
-      },
+      onWrite: () => this.#question.changedBy.add(toolName),
       onRunStart: (run) => this.#emit({ kind: "run", run }),
       onRunEnd: (runId) => unheeded(() => this.#options.onRunEnd?.(runId)),
     };

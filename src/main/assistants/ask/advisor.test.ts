@@ -149,6 +149,24 @@ it("a question that fails is taken back, unless it has changed something", async
   ]);
 });
 
+it("runs no call of a reply that was cut short, and says so", async () => {
+  const told = expect.stringMatching(/^I'll move it\.\n\nThis answer was cut short.* nothing more was done/);
+  expect(await ask({ says: "I'll move it.", ...MOVE, cutShortBy: "max_tokens" })).toMatchObject({ reply: told });
+  expect(openDental.getAppointment).not.toHaveBeenCalled();
+  expect(await ask({ says: "Yes." })).toMatchObject({ reply: "Yes.", turnsUsed: 2 });
+});
+
+it("a reset after a write has the change checked before anybody asks again", async () => {
+  vi.spyOn(openDental, "updateAppointment").mockImplementation(async () => {
+    advisor.resetConversation();
+    return { ok: true, externalId: "2" };
+  });
+  const error = expect.stringMatching(
+    /^Session was reset.* A change may have been made: check before you ask again\.$/,
+  );
+  expect(await ask(MOVE)).toEqual({ error });
+});
+
 it("a reset while a write still looks its patient up brings no card into the new chat", async () => {
   const publish = vi.fn(({ id }) => approveAskAnythingTool(id, false));
   setAskAnythingApprovalSink({ publish });
@@ -158,7 +176,7 @@ it("a reset while a write still looks its patient up brings no card into the new
     return { externalId, firstName: "A", lastName: "B", sex: "unknown", source: { adapterId: "" } };
   });
   expect(await ask({ calls: [["append_clinical_note", { patient_external_id: "1", body: "x" }]] })).toEqual({
-    error: expect.stringContaining("Session was reset"),
+    error: expect.stringMatching(/^Session was reset.* Please re-ask\.$/),
   });
   expect(publish).not.toHaveBeenCalled();
   expect([advisor.getConversation(), await readRecentEntries()]).toMatchObject([[], [{ outcome: "aborted" }]]);

@@ -3,7 +3,9 @@ import { advisorUnavailableMessage, isAdvisorLaneLikelyAvailable, resolveAdvisor
 import type { Conversation, Question } from "./Question.ts";
 
 const STILL_WORKING = "Still working on your last question. Wait for it, or start a new chat.";
-const WAS_RESET = "Session was reset mid-request (likely an auth change). Please re-ask.";
+const WAS_RESET = "Session was reset mid-request (likely an auth change).";
+const RE_ASK = `${WAS_RESET} Please re-ask.`;
+const CHECK_FIRST = `${WAS_RESET} A change may have been made: check before you ask again.`;
 
 /** What the chats of both assistants have in common: the conversation, its cost, and one question at a time. */
 export class Chat {
@@ -23,11 +25,13 @@ export class Chat {
     this.#answering = answering;
     try {
       const [lane, { Question }] = await Promise.all([resolveAdvisorLane(), import("./Question.ts")]);
-      if (signal.aborted) return { error: WAS_RESET };
+      if (signal.aborted) return { error: RE_ASK };
       if (!lane) return { error: advisorUnavailableMessage(), disabled: true };
       if (!message.trim()) return { error: "Empty message — type something to ask." };
-      const reply = await answer(new Question(message.trim(), lane, this.#conversation, signal));
-      return signal.aborted ? { error: WAS_RESET } : reply;
+      const question = new Question(message.trim(), lane, this.#conversation, signal);
+      const reply = await answer(question);
+      if (!signal.aborted) return reply;
+      return { error: question.changedBy.size > 0 ? CHECK_FIRST : RE_ASK };
     } finally {
       if (this.#answering === answering) this.#answering = null;
     }

@@ -17,6 +17,8 @@ export class Question {
   readonly text: string;
   /** Aborted when the chat is reset or replaced. From then on nothing more may be done for this question. */
   readonly voided: AbortSignal;
+  /** The tools that have changed something for it, or may have. */
+  readonly changedBy = new Set<string>();
   readonly #lane: AdvisorLane;
   readonly #conversation: Conversation;
   readonly #before: { turns: number; messages: number };

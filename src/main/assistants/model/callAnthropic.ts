@@ -15,10 +15,16 @@ export interface ModelCall {
   onText?: (text: string) => void;
 }
 
+/** What a reply brought, and why the service ended it. */
+type Received = ModelResponse & { stopReason?: string };
+
 const MODEL = "claude-opus-5";
 const OPUS_INPUT_USD_PER_MTOK = 5;
 const OPUS_OUTPUT_USD_PER_MTOK = 25;
+const ENDS_TOO_SOON = ["max_tokens", "refusal", "model_context_window_exceeded"];
+const CUT_SHORT = "This answer was cut short, and nothing more was done. Ask for less at a time, or start a new chat.";
 
+/** A reply that was cut short ends by saying so, and has no tool calls: half a call may mean something else than the whole. */
 export async function callAnthropic(call: ModelCall): Promise<ModelResponse> {
   const { lane, maxTokens, system, messages, tools, onText } = call;
   const response = await postAnthropicMessages(lane, {
@@ -34,26 +40,32 @@ export async function callAnthropic(call: ModelCall): Promise<ModelResponse> {
     const body = await response.text().catch(() => "");
     throw new Error(`Anthropic API ${response.status}: ${body.slice(0, 300)}`);
   }
-  return onText ? readStream(response, onText) : readWhole(response);
+  const { stopReason = "", ...reply } = await (onText ? readStream(response, onText) : readWhole(response));
+  if (!ENDS_TOO_SOON.includes(stopReason)) return reply;
+  onText?.(`\n\n${CUT_SHORT}`);
+  const said = reply.blocks.filter(({ type }) => type !== "tool_use");
+  return { ...reply, blocks: [...said, { type: "text", text: CUT_SHORT }] };
 }
 
 export function costUsd({ inputTokens, outputTokens }: Omit<ModelResponse, "blocks">): number {
   return (inputTokens * OPUS_INPUT_USD_PER_MTOK + outputTokens * OPUS_OUTPUT_USD_PER_MTOK) / 1_000_000;
 }
 
-async function readWhole(response: Response): Promise<ModelResponse> {
-  const { content, usage } = (await response.json()) as { content?: ContentBlock[]; usage?: Usage };
-  return { blocks: content ?? [], inputTokens: usage?.input_tokens ?? 0, outputTokens: usage?.output_tokens ?? 0 };
+async function readWhole(response: Response): Promise<Received> {
+  const reply = (await response.json()) as { content?: ContentBlock[]; usage?: Usage; stop_reason?: string };
+  const { content: blocks = [], usage, stop_reason: stopReason } = reply;
+  return { blocks, inputTokens: usage?.input_tokens ?? 0, outputTokens: usage?.output_tokens ?? 0, stopReason };
 }
 
-async function readStream({ body }: Response, onText: (text: string) => void): Promise<ModelResponse> {
+async function readStream({ body }: Response, onText: (text: string) => void): Promise<Received> {
   if (!body) throw new Error("Anthropic API returned no response body");
   const state = createStreamState();
   for await (const { data } of body.pipeThrough(new TextDecoderStream()).pipeThrough(new EventSourceParserStream())) {
     const event = parseJsonObject(data);
     if (event) reduceStreamEvent(state, event, onText);
   }
-  // Half a reply is no answer, and half a tool call may mean something else than the whole.
+  // Half a reply is no answer.
   if (!state.ended) throw new Error("Anthropic stream error: the reply broke off");
-  return { blocks: collectStreamBlocks(state), inputTokens: state.inputTokens, outputTokens: state.outputTokens };
+  const { inputTokens, outputTokens, stopReason } = state;
+  return { blocks: collectStreamBlocks(state), inputTokens, outputTokens, stopReason };
 }

@@ -13,7 +13,7 @@ export interface StreamEvent {
   index?: number;
   message?: { usage?: Usage };
   content_block?: { type?: string; text?: string; id?: string; name?: string };
-  delta?: { type?: string; text?: string; partial_json?: string };
+  delta?: { type?: string; text?: string; partial_json?: string; stop_reason?: string };
   usage?: Usage;
   error?: { message?: string };
 }
@@ -27,8 +27,9 @@ export interface StreamState {
   dropped: boolean[];
   inputTokens: number;
   outputTokens: number;
-  /** The service has said that the reply is whole. */
+  /** The service has said that nothing more comes. */
   ended: boolean;
+  stopReason?: string;
 }
 
 type OnText = (text: string) => void;
@@ -63,6 +64,7 @@ export function reduceStreamEvent(state: StreamState, event: StreamEvent, onText
     case "message_delta":
     case "message_stop":
       state.outputTokens = event.usage?.output_tokens ?? state.outputTokens;
+      state.stopReason = delta?.stop_reason ?? state.stopReason;
       state.ended = true;
       break;
     case "error":

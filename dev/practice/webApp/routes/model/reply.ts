@@ -7,6 +7,8 @@ export interface Reply {
   /** One text block each. */
   says?: string | string[];
   calls?: [tool: string, input: unknown][];
+  /** The service ends the reply for this reason, though its last call may look whole. */
+  cutShortBy?: "max_tokens" | "refusal" | "model_context_window_exceeded";
   /** Refuses the request with this status. */
   status?: number;
   /** The stream ends before the reply has; a whole reply ends in the middle of its text. */
@@ -25,12 +27,12 @@ export const call = (tool: string, input: object, says?: string): Reply => ({ sa
 const USAGE = { input_tokens: 1000, output_tokens: 200 };
 
 export function respond(reply: Reply, streamed: boolean): Response {
-  const { says = [], calls = [], breaksOff } = reply;
+  const { says = [], calls = [], cutShortBy, breaksOff } = reply;
   const content = [
     ...[says].flat().map((text) => ({ type: "text", text })),
     ...calls.map(([name, input]) => ({ type: "tool_use", id: `toolu_${randomUUID()}`, name, input })),
   ] as ContentBlock[];
-  const stop_reason = calls.length > 0 ? "tool_use" : "end_turn";
+  const stop_reason = cutShortBy ?? (calls.length > 0 ? "tool_use" : "end_turn");
   if (!streamed) {
     const whole = JSON.stringify({ type: "message", role: "assistant", content, stop_reason, usage: USAGE });
     return send([breaksOff ? whole.slice(0, whole.length / 2) : whole], "application/json", reply);

@@ -28,8 +28,6 @@ export class Investigation {
   readonly #question: Question;
   /** Asked for each call: a retry may have brought another failure. */
   readonly #systemPrompt: () => string;
-  /** The tools that have changed something. */
-  readonly #applied = new Set<string>();
 
   constructor(question: Question, failure: () => FailureContext | null) {
     this.#question = question;
@@ -43,7 +41,8 @@ export class Investigation {
     } catch (thrown) {
       const error = `Advisor request failed: ${messageOf(thrown)}`;
       // The technician must see that a knob is turned.
-      if (this.#applied.size > 0) return { error: `${error} Already applied: ${[...this.#applied].join(", ")}.` };
+      const applied = [...this.#question.changedBy];
+      if (applied.length > 0) return { error: `${error} Already applied: ${applied.join(", ")}.` };
       this.#question.takeBack();
       return { error };
     }
@@ -64,10 +63,10 @@ export class Investigation {
   }
 
   async #run({ id, name, input }: ToolUseBlock): Promise<ToolResultBlock> {
-    const { voided } = this.#question;
+    const { voided, changedBy } = this.#question;
     voided.throwIfAborted();
     const result = await runTool(name, input, voided);
-    if (result.ok && result.applied) this.#applied.add(name);
+    if (result.ok && result.applied) changedBy.add(name);
     const content = result.ok ? result.content : `ERROR: ${result.error}`;
     this.#question.show({ role: "tool", content, toolName: name, toolResultPeek: peek(content) });
     return { type: "tool_result", tool_use_id: id, content, is_error: !result.ok };

@@ -74,6 +74,14 @@ it.each<[Reply, string]>([
   expect(JSON.stringify(model.requests.at(-1)?.messages.at(-2))).toContain(words.split("\n").at(-1));
 });
 
+it("runs no call of a reply that was cut short, and says so", async () => {
+  expect(await ask({ says: "I'll turn a knob.", calls: [KNOB], cutShortBy: "refusal" })).toMatchObject({
+    reply: expect.stringMatching(/^I'll turn a knob\.\n\nThis answer was cut short/),
+  });
+  expect([roles(), getRuntimeEnvOverrides()]).toEqual([["user", "assistant", "assistant"], {}]);
+  await canBeAskedAgain();
+});
+
 it("takes a failed question back, unless a knob is turned", async () => {
   expect(await ask(READ, READ, { status: 500 })).toEqual({
     error: expect.stringMatching(/^Advisor request failed: Anthropic API 500/),
