@@ -36,6 +36,7 @@ export async function pressAt(point: Electron.Point): Promise<void> {
     if (point.x >= x + width - CROSS_WIDTH) under.window.close();
     return;
   }
+  if (under.window.state.losesClicks) return;
   const at = { ...under.at, button: "left", clickCount: 1 } as const;
   const { page } = under.window.webContents;
   await page.ask("Input.dispatchMouseEvent", { type: "mousePressed", ...at });

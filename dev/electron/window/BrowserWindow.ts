@@ -30,6 +30,8 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
   /** For pictures and tests: the first page it showed, or "main" for the window of the web app. */
   name = "";
   #destroyed = false;
+  /** After it was shown. */
+  #hidden = false;
   #frame: Frame | null = null;
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}, popup?: OpenedPage) {
@@ -68,12 +70,15 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
 
   showInactive(): void {
     this.#raise();
+    this.#hidden = false;
     if (!this.isVisible()) this.#change({ visible: true, minimized: false }, "show");
   }
 
   hide(): void {
     if (!this.state.visible) return;
     this.blur();
+    this.#hidden = true;
+    if (!this.webContents.throttled) this.#loseClicks();
     this.#change({ visible: false }, "hide");
   }
 
@@ -204,6 +209,11 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
     return handle;
   }
 
+  /** On Windows what takes an unfocusable window's clicks hides with it, and comes back only if its page could rest. */
+  #loseClicks(): void {
+    if (!this.state.focusable) this.state.losesClicks = true;
+  }
+
   #change(change: Partial<WindowState>, event?: string): void {
     Object.assign(this.state, change);
     this.#frame?.follow(this.state);
@@ -218,6 +228,7 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
   #followPage(): void {
     const page = this.webContents;
     page.once("destroyed", () => this.#closed());
+    page.on("throttling-set", () => this.#hidden && this.#loseClicks());
     page.once("did-finish-load", () => this.emit("ready-to-show"));
     // A person works in the window that has the focus.
     page.prependListener("input", () => this.focus());

@@ -38,6 +38,8 @@ export class WebContents
   /** Windows that the page has asked for, and that aren't there yet. */
   readonly wishes: Protocol.Page.windowOpenPayload[] = [];
 
+  /** The page may rest while its window is hidden. */
+  throttled: boolean;
   readonly page: Page;
   /** Also the id of the main frame; empty while the page opens. */
   targetId = "";
@@ -48,11 +50,17 @@ export class WebContents
   #destroyed = false;
 
   constructor(
-    { preload: pageApi, zoomMode = "default", partition = "" }: Electron.WebPreferences = {},
+    {
+      preload: pageApi,
+      zoomMode = "default",
+      partition = "",
+      backgroundThrottling = true,
+    }: Electron.WebPreferences = {},
     popup?: OpenedPage,
   ) {
     super();
     this.zoomMode = zoomMode;
+    this.throttled = backgroundThrottling;
     this.session = session.fromPartition(partition);
     lastId += 1;
     this.id = lastId;
@@ -121,7 +129,10 @@ export class WebContents
     this.openHandler = handler;
   }
 
-  setBackgroundThrottling(): void {}
+  setBackgroundThrottling(allowed: boolean): void {
+    this.throttled = allowed;
+    this.emit("throttling-set");
+  }
 
   setAudioMuted(): void {}
 

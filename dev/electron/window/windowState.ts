@@ -16,6 +16,8 @@ export interface WindowState {
   clickThrough: boolean;
   /** Its page hears the pointer move, though clicks go through. */
   forwardsMoves: boolean;
+  /** Clicks on it are lost, for good, though its page hears the pointer move. */
+  losesClicks: boolean;
   /** Left out of screen captures. */
   hiddenFromCapture: boolean;
   focusable: boolean;
@@ -42,6 +44,7 @@ export function firstState(options: Electron.BrowserWindowConstructorOptions, ti
     onTop: options.alwaysOnTop ? "floating" : null,
     clickThrough: false,
     forwardsMoves: false,
+    losesClicks: false,
     hiddenFromCapture: false,
     focusable: options.focusable !== false,
     transparent: options.transparent === true,

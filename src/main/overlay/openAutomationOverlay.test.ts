@@ -56,6 +56,7 @@ vi.mock("electron", async () => {
       isLoadingMainFrame: () => false,
       isCrashed: () => false,
       send: (...message: unknown[]) => this.sent.push(message),
+      setBackgroundThrottling: () => {},
       focus: () => {},
     });
     constructor({ x, y, width, height }: Rectangle) {

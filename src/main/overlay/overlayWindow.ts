@@ -58,6 +58,8 @@ function createWindow(): BrowserWindow {
     ...OVER_SCREEN,
     ...bounds,
     title: "Corvane — Automation in progress",
+    // Its page paints before it is shown.
+    webPreferences: { backgroundThrottling: false },
   });
   shield.overlayHiddenByShield = false;
   applyCaptureShield();

@@ -42,7 +42,7 @@ export class PointerWindow {
         title: "Corvane agent pointer",
         movable: false,
         hasShadow: false,
-        webPreferences: { ...OVER_SCREEN.webPreferences, devTools: false },
+        webPreferences: { backgroundThrottling: false, devTools: false },
       },
       null,
     );

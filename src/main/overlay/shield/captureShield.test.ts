@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { WindowState } from "../../../../dev/electron/window/windowState.ts";
-import { stateOf, useOwnWindows, usePracticeDesktop } from "../../../../test/support/ownWindows.ts";
+import { press, stateOf, useOwnWindows, usePracticeDesktop } from "../../../../test/support/ownWindows.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";
 import { updateLiveCallOverlay } from "../side/liveCall.ts";
@@ -58,6 +58,22 @@ test("the card steps off the screen for a look, and comes back without the keybo
   expect(overlay().visible).toBe(false);
   vi.advanceTimersByTime(1);
   expect(overlay()).toMatchObject({ visible: true, focused: false, hiddenFromCapture: false });
+});
+
+test("a card that opened during a look, and stepped aside for another, takes clicks", async () => {
+  using engine = run();
+  engine.looks("a");
+  const card = openAutomationOverlay(undefined, { cursorRing: false });
+  noteOverlayPainted(card.window.webContents);
+  vi.advanceTimersByTime(860);
+  expect(overlay().visible).toBe(true);
+  engine.looks("b");
+  expect(overlay().visible).toBe(false);
+  vi.advanceTimersByTime(860);
+  card.setState({ kind: "error", headline: "Stuck", detail: "" });
+  const response = card.waitForUserResponse();
+  await press("overlay", "Dismiss");
+  expect(await response).toBe("dismiss");
 });
 
 test("the frame around the display stays, protected for as long as the look lasts", () => {

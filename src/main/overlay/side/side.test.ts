@@ -106,7 +106,7 @@ describe.each([
     expect(stateOf(role)?.clickThrough).toBe(false);
   });
 
-  it("hides while the engine looks, also when it opens just then", () => {
+  it("hides while the engine looks, also when it opens just then, and takes clicks again after it", async () => {
     open();
     shield(true);
     expect(stateOf(role)?.visible).toBe(false);
@@ -115,6 +115,12 @@ describe.each([
     expect(stateOf(role)?.visible).toBe(false);
     shield(false);
     expect(stateOf(role)).toMatchObject({ visible: true, focused: false, hiddenFromCapture: role === "live-call" });
+    shield(true);
+    shield(false);
+    await sees(role, text);
+    await inPage(role, "void addEventListener('click', () => document.body.append('clicked'))");
+    await press(role, "title");
+    await sees(role, "clicked");
   });
 
   it("fills a page that loads again, and goes with one that crashes", async () => {

@@ -27,6 +27,8 @@ export function setOverlayClickThroughLock(lock: boolean): void {
 export function armClickThrough(window: BrowserWindow): void {
   if (armed.has(window)) return;
   armed.add(window);
+  // An unfocusable window that is hidden without it gets no clicks any more, nor does one for which it is set while hidden.
+  window.webContents.setBackgroundThrottling(true);
   applyMouse();
 }
 

@@ -18,7 +18,6 @@ export const OVER_SCREEN = {
   maximizable: false,
   fullscreenable: false,
   focusable: false,
-  webPreferences: { backgroundThrottling: false },
 } satisfies BrowserWindowConstructorOptions;
 
 /**
