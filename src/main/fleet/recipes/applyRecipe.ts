@@ -48,7 +48,7 @@ export function getKnownPmsVersion(_pmsId: string): string | null {
 async function tryFix(fix: SettableFix, adapterId: string, recipePmsId: string): Promise<ApplyRecipeResult> {
   const isKnob = fix.type === "env_tune";
   const prepared = await prepareFix(fix);
-  if (!prepared) return notInForce("apply failed: could not read the current override");
+  if (typeof prepared === "string") return notInForce(`apply failed: ${prepared}`);
   if (prepared.inForce) {
     return notInForce(`${isKnob ? "env knob already set" : "profile override already present"} — nothing to apply`);
   }

@@ -34,8 +34,9 @@ export function inRecipeLine<T>(work: () => Promise<T>): Promise<T> {
   });
 }
 
-/** Changes nothing yet. Null when what stands can't be read: there would be no way back. */
-export async function prepareFix(fix: SettableFix): Promise<PreparedFix | null> {
+/** Sets nothing yet. Answers why there would be no way back, if there is none. */
+export async function prepareFix(fix: SettableFix): Promise<PreparedFix | string> {
+  if (!(await takeBackTrial())) return "an earlier override could not be reverted";
   return fix.type === "env_tune" ? prepareKnob(fix.key, fix.value) : prepareOverride(fix.pms_id, fix.patch);
 }
 
@@ -44,20 +45,27 @@ export function isOverruledOnScreen(fix: SettableFix): boolean {
   return fix.type === "env_tune" && fix.key === "CORVANE_DRY_RUN";
 }
 
-/** At start-up: an override whose trial never ended gives way to the clinic's own, unless somebody has changed it since. */
-export function takeBackUnfinishedTrial(): Promise<void> {
-  return inRecipeLine(async () => {
-    const trial = readTrial();
-    if (!trial) return;
-    const now = await getClinicOverride(trial.pmsId);
-    if (now === "unreadable") return;
-    if (now && Object.entries(trial.patch).every(([key, value]) => now[key] === value)) {
-      const { ok, detail } = await putBack(trial);
-      log("fleet-recipes", `unproven ${trial.pmsId} override ${ok ? "reverted" : `could not be reverted (${detail})`}`);
-      if (!ok) return;
-    }
-    forgetTrial();
-  });
+/** At start-up, after a program that ended while an override was tried. */
+export async function takeBackUnfinishedTrial(): Promise<void> {
+  await inRecipeLine(takeBackTrial);
+}
+
+/**
+ * An override whose trial never ended gives way to the clinic's own, unless somebody has changed it since. Answers whether
+ * nothing is owed any more: the next trial's way back takes this one's place on disk.
+ */
+async function takeBackTrial(): Promise<boolean> {
+  const trial = readTrial();
+  if (!trial) return true;
+  const now = await getClinicOverride(trial.pmsId);
+  if (now === "unreadable") return false;
+  if (now && Object.entries(trial.patch).every(([key, value]) => now[key] === value)) {
+    const { ok, detail } = await putBack(trial);
+    log("fleet-recipes", `unproven ${trial.pmsId} override ${ok ? "reverted" : `could not be reverted (${detail})`}`);
+    if (!ok) return false;
+  }
+  forgetTrial();
+  return true;
 }
 
 /** Tells the fleet how a fix has fared. */
@@ -78,13 +86,13 @@ function prepareKnob(key: string, value: string): PreparedFix {
   return { inForce: before === value, set: () => turn(value), takeBack: () => turn(before) };
 }
 
-async function prepareOverride(pmsId: string, patch: Record<string, string>): Promise<PreparedFix | null> {
+async function prepareOverride(pmsId: string, patch: Record<string, string>): Promise<PreparedFix | string> {
   const before = await getClinicOverride(pmsId);
-  if (before === "unreadable") return null;
+  if (before === "unreadable") return "could not read the current override";
   const trial = { pmsId, patch, before };
   async function takeBack(): Promise<ChangeResult> {
     const back = await putBack(trial);
-    // The next start tries again.
+    // The next fix or start tries again.
     if (!back.ok) trialEndsWithTurn = false;
     return back;
   }

@@ -160,6 +160,22 @@ describe("applying a recipe", () => {
     expect(readOverrides(home)).toEqual({});
   });
 
+  it("owes the clinic its own override until that is back, and applies no other fix before", async () => {
+    putOverride(home, "opendental", { schedule_view_name: "Ours" });
+    walk.mockRejectedValueOnce(new Error("Lost"));
+    wish(home, { trouble: "crashes at once", onlyIn: "Ours" });
+    expect(await apply(override({}))).toMatchObject(UNVERIFIED);
+    const detail = "apply failed: an earlier override could not be reverted";
+    const next = override({ schedule_view_name: "Theirs" }, "dentrix");
+    for (const fix of [next, knob("0.5")]) expect(await apply(fix)).toEqual({ ...NOT_IN_FORCE, detail });
+    wish(home, {});
+    await apply(next);
+    expect(readOverrides(home)).toMatchObject({
+      opendental: { schedule_view_name: "Ours" },
+      dentrix: next.fix.patch,
+    });
+  });
+
   it("leaves an override at the next start that was kept, or that somebody has changed since", async () => {
     walksAndRemembers({ partial: false });
     const fix = override({ schedule_view_name: "Theirs" });

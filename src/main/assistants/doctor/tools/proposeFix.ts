@@ -67,7 +67,7 @@ async function tryFix(recipe: Recipe, fix: SettableFix, voided: AbortSignal): Pr
   const prepared = await prepareFix(fix);
   // The line may have been long.
   voided.throwIfAborted();
-  if (!prepared) return applyFailed(recipe, "the clinic's current override could not be read, so nothing was written");
+  if (typeof prepared === "string") return applyFailed(recipe, prepared);
   const set = await prepared.set();
   if (!set.ok) return applyFailed(recipe, set.detail);
   queueFixOutcome("fix_applied", recipe.pms_id);
