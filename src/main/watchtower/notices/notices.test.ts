@@ -129,14 +129,13 @@ describe("a failure's bundle", () => {
   test("is not filed when the page closes between two pieces", async () => {
     page.closesAfter = 1;
     const report = await reportCuaRunFailure(recorded({}, "x".repeat(9 * MIB)));
-    expect(report).toEqual({ teachable: true, bundleFiled: false, rateLimited: false, reported: true });
+    expect(report).toEqual({ teachable: true, bundleFiled: false, rateLimited: false, reported: false });
   });
 
   test.each<[string, () => unknown, () => RunFailureInput, boolean]>([
     ["telemetry is off", () => saveSettings({ watchtower: { telemetry: false } }), recorded, false],
     ["recordings are off", () => saveSettings({ watchtower: { diagnosticRecordings: false } }), failed, true],
     ["the build has no key", () => Object.assign(buildSettings, { watchtowerPublicKey: "" }), recorded, true],
-    ["no window shows the web app", () => Object.assign(page, { url: "app://pages/unreachable/" }), recorded, true],
   ])("stays when %s; no slot is used, and the run can still be taught", async (_, arrange, run, reported) => {
     arrange();
     const input = run();
@@ -211,6 +210,18 @@ describe("a repeat", () => {
     });
     expect([await isRepeat(0, atStep(5)), await isRepeat(6 * MINUTE, atStep(4))]).toEqual([false, false]);
   });
+});
+
+test("a failure that reached no page of the web app can be taught, and is reported when it comes again", async () => {
+  const { url } = page;
+  page.url = "app://pages/unreachable/";
+  const unheard = recorded();
+  expect(await reportCuaRunFailure(unheard)).toMatchObject({ bundleFiled: false, reported: false });
+  expect([page.notices.length, lastFailedJobContext()?.runId]).toEqual([1, unheard.runId]);
+  page.url = url;
+  const heard = await reportCuaRunFailure(recorded());
+  expect(heard).toEqual({ ...heard, bundleFiled: true, reported: true, duplicate: undefined });
+  expect(await tryConsumeAutoUploadSlot({ limit: 2 })).toBe(true);
 });
 
 test("what a person reports is always told, and the last eight can be taught for a quarter of an hour", () => {

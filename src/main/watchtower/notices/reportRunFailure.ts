@@ -43,7 +43,8 @@ export async function reportCuaRunFailure(
     });
     recentNotices.store(wireRunId, notice, now);
     const report = { teachable, ...shipment, reported: mayTell && tell(notice, "run-failed", services) };
-    rememberReport(input, { wireRunId, report }, now);
+    // Else the same failure would never be told, once somebody can hear of it.
+    if (report.reported) rememberReport(input, { wireRunId, report }, now);
     return report;
   } catch (error) {
     log("autoTicket", `reportCuaRunFailure failed: ${messageOf(error)}`);
@@ -90,10 +91,11 @@ function buildNotice(
   });
 }
 
+/** Whether a page of the web app was there to take it. */
 function tell(notice: RunFailedNotice, kind: "run-failed" | "user_reported", services: NoticeServices): boolean {
   try {
     services.emitRunFailed(notice);
-    return true;
+    return services.hasUploadTarget();
   } catch (error) {
     log("autoTicket", `${kind} broadcast failed: ${messageOf(error)}`);
     return false;

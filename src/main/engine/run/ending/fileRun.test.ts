@@ -13,10 +13,11 @@ import { broadcast } from "../../../webApp/broadcast.ts";
 import { inflightChildCount } from "../../process/children.ts";
 import { runCUACommand } from "../command.ts";
 
-vi.mock("electron", () => ({
-  app: { isPackaged: false, getAppPath: () => "/nowhere/tarnel" },
-  BrowserWindow: { getAllWindows: () => [] },
-}));
+vi.mock("electron", () => {
+  const webApp = { getURL: () => "https://localhost/", isCrashed: () => false };
+  const getAllWindows = () => [{ isDestroyed: () => false, webContents: webApp }];
+  return { app: { isPackaged: false, getAppPath: () => "/nowhere/tarnel" }, BrowserWindow: { getAllWindows } };
+});
 vi.mock("../../../webApp/broadcast.ts");
 vi.mock("../../../watchtower/notices/reportRunFailure.ts", { spy: true });
 
