@@ -83,6 +83,16 @@ test("a press is reported once, and the control waits for the next state", async
   }
 });
 
+test("a failure that takes no correction is called flagged only when it was reported", async () => {
+  const overlay = await open("card");
+  const flagged = overlay.page.getByText("I've flagged it for the Corvane team.");
+  for (const reported of [true, false]) {
+    await overlay.show({ kind: "error", noFixReason: "unknown-job", reported });
+    expect(await overlay.page.getByText("I can't take a correction for this one").isVisible()).toBe(true);
+    expect(await flagged.isVisible()).toBe(reported);
+  }
+});
+
 test("a walkthrough that can't open gives the failure's buttons back, each as far as it was offered", async () => {
   const overlay = await open("card");
   const button = (name: string) => overlay.page.getByRole("button", { name });

@@ -106,6 +106,11 @@ export interface ErrorState {
   noFixReason?: "unknown-job";
 }
 
+/** For a failure that no correction can help. Corvane's team knows only of one that was reported. */
+export function withFlag(told: string, reported = false): string {
+  return reported ? `${told} I've flagged it for the Corvane team.` : told;
+}
+
 export interface SuccessState {
   kind: "success";
   headline?: string;

@@ -124,10 +124,15 @@ describe("the chooser", () => {
     },
   );
 
-  it("starts no recorder for a practice software that can't be worked here", async () => {
-    fail({ pmsId: "tracker" });
-    await Promise.all([offerFixOnOverlay(), answer("Show me how")]);
-    expect(painted.at(-1)).toMatchObject({ headline: "I can't record this here" });
+  it.each([
+    [["Show me how"], true],
+    [["Tell me", "Show me how"], true],
+    [["Show me how"], false],
+  ])("starts no recorder where the practice software can't be worked (%j, reported: %s)", async (choices, reported) => {
+    fail({ pmsId: "tracker", reported });
+    await Promise.all([offerFixOnOverlay(), answer(...choices)]);
+    const detail = expect.stringMatching(reported ? /used\. I've flagged it for the Corvane team\.$/ : /used\.$/);
+    expect(painted.at(-1)).toMatchObject({ headline: "I can't record this here", detail });
     expect(recorder).not.toHaveBeenCalled();
   });
 });

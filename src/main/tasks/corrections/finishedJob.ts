@@ -20,6 +20,8 @@ export interface FinishedJob {
   lane?: CuaLane | null;
   overlayLane?: LaneChip | null;
   skillLibraryRoot?: string;
+  /** It failed, and the web app was told. */
+  reported?: boolean;
 }
 
 /** The overlay of a finished run, which the next run may take at any moment. */

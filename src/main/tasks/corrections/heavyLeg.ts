@@ -1,15 +1,15 @@
 // "Show me how": hands a failed job to the recorder of demonstrations.
 
-import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
+import { type OverlayState, withFlag } from "../../../shared/chrome/overlayState.ts";
 import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import type { CorrectionContext } from "../../../shared/runs/failure.ts";
 import { log } from "../../base/log.ts";
 import { holdCorrectionOverlay } from "../../overlay/waits/corrections.ts";
 import { resolveAdapterIdForPms, startDemo } from "../ports.ts";
-import type { Panes } from "./finishedJob.ts";
+import type { FinishedJob, Panes } from "./finishedJob.ts";
 
 const NO_ADAPTER =
-  "I don't have a way to work this software on this computer, so anything you showed me wouldn't be used. I've flagged it for the Corvane team.";
+  "I don't have a way to work this software on this computer, so anything you showed me wouldn't be used.";
 const TEACHING_OFF =
   "I couldn't start recording — teaching is switched off for this computer. Turn it on in Corvane and try again.";
 const NO_RECORDER =
@@ -18,13 +18,14 @@ const NO_RECORDER =
 /** With a generation, Cancel on the overlay leaves the recorder alone while it starts. */
 export async function heavyLeg(
   job: CoreJobIdentity,
-  { taskId, pmsId, step, code }: CorrectionContext,
+  { taskId, pmsId, step, code, reported }: CorrectionContext & Pick<FinishedJob, "reported">,
   paint: Panes["paint"],
   generation?: number,
 ): Promise<void> {
   const adapterId = resolveAdapterIdForPms(pmsId);
   if (!adapterId) {
-    paint({ kind: "error", headline: "I can't record this here", detail: NO_ADAPTER, canRetry: false });
+    const detail = withFlag(NO_ADAPTER, reported);
+    paint({ kind: "error", headline: "I can't record this here", detail, canRetry: false });
     return;
   }
   paint(gettingReady());

@@ -127,11 +127,11 @@ async function save(run: PickInput, fieldKey: string, text: string, { paint }: P
 }
 
 async function handOverToTeach(run: PickInput, { paint }: Panes, noticeRunId: string): Promise<PickEnd> {
-  const { taskId, pmsId, correction } = run;
+  const { taskId, pmsId, reported, correction } = run;
   if (correction) {
     const { job, failedRunId: runId, failedStep: step } = correction;
     try {
-      await heavyLeg(job, { runId, taskId, pmsId, step, code: null }, paint);
+      await heavyLeg(job, { runId, taskId, pmsId, step, code: null, reported }, paint);
       return "recorder";
     } catch (error) {
       log("settle", `recorder hand-off failed: ${messageOf(error)}`);

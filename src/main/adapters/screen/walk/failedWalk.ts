@@ -51,7 +51,7 @@ export async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: Fail
   const answered = screen.showFailure(pane);
   const repaintFailure = () => screen.overlay.setState(pane);
   const job = failed.schedule.scheduleReadRefusal ? null : pms.coreJob;
-  letPersonCorrect(job && { ...finishedWalk(pms, job, screen), runId: "", repaintFailure });
+  letPersonCorrect(job && { ...finishedWalk(pms, job, screen), runId: "", reported: pane.reported, repaintFailure });
   const answer = await within(answered, ERROR_PANE_HANDBACK_MS, "parked");
   if (answer === "retry") return;
   if (answer === "parked") {

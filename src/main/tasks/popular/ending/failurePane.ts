@@ -16,7 +16,7 @@ export async function leaveFailurePane(
 ): Promise<void> {
   const pane = await planFailedPane(run, failed, detail);
   screen.leavePane(screen.showFailure(pane), "now");
-  letPersonCorrect(correctionOf(run, screen, failed, () => screen.overlay.setState(pane)));
+  letPersonCorrect(correctionOf(run, screen, failed, pane));
 }
 
 async function planFailedPane(run: TaskRun, failed: PopularTaskResult, detail: string): Promise<ErrorState> {

@@ -1,4 +1,5 @@
 // Hands a finished run to those who take the person's word on it: the settle card, or the chooser of a correction.
+import type { ErrorState } from "../../../../shared/chrome/overlayState.ts";
 import { RISK_CLASSES, type RiskClass } from "../../../../shared/runs/lane.ts";
 import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import type { FailedRunCorrection } from "../../corrections/chooser.ts";
@@ -34,11 +35,12 @@ export function correctionOf(
   run: TaskRun,
   screen: PmsScreen,
   failed: PopularTaskResult,
-  repaintFailure: () => void,
+  pane: ErrorState,
 ): FailedRunCorrection | null {
   if (!run.coreJob || failed.scheduleReadRefusal) return null;
   const ids = { plannerTaskId: run.coreJob.plannerTaskId, runId: run.cfg.runId ?? "" };
-  return { ...finishedJob(run, screen, failed), ...ids, repaintFailure };
+  const repaintFailure = () => screen.overlay.setState(pane);
+  return { ...finishedJob(run, screen, failed), ...ids, reported: pane.reported, repaintFailure };
 }
 
 function finishedJob(

@@ -1,4 +1,4 @@
-import type { ErrorState } from "../../../../shared/chrome/overlayState.ts";
+import { type ErrorState, withFlag } from "../../../../shared/chrome/overlayState.ts";
 import { disable, make, offer, setLine, setText } from "../../../shared/dom.ts";
 import { byId } from "../../../shared/page.ts";
 import { tarnel, tell } from "../../../shared/tarnel.ts";
@@ -10,6 +10,9 @@ const status = byId("error-status");
 const dismiss = byId<HTMLButtonElement>("dismiss");
 const retry = byId<HTMLButtonElement>("retry");
 const teach = byId<HTMLButtonElement>("teach");
+
+const NO_CORRECTION =
+  "I can't take a correction for this one — nothing you showed me here would be used the next time it runs.";
 
 let canRetry = false;
 
@@ -33,7 +36,7 @@ export function paintError(state: ErrorState): void {
 /** Who knows of the failure and what comes of it, as far as that is sure. */
 export function errorStatusLine(state: ErrorState): string {
   if (state.noFixReason === "unknown-job") {
-    return "I can't take a correction for this one — nothing you showed me here would be used the next time it runs. I've flagged it for the Corvane team.";
+    return withFlag(NO_CORRECTION, state.reported);
   }
   if (failureClassOf(state) === "infra") {
     return state.reported
