@@ -1,6 +1,6 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { blockFor } from "../time/timing.ts";
+import { blockFor, pause } from "../time/timing.ts";
 
 /** Writes a file whole or not at all: to a temporary name beside it, then renamed over it. */
 export function writeWhole(path: string, content: string | Uint8Array, mode?: number): void {
@@ -30,14 +30,25 @@ export function writeDraft(path: string, content: string | Uint8Array, mode?: nu
 
 /** Windows refuses a rename for a moment while a virus scanner or an indexer holds the target open. */
 export function renameOver(from: string, to: string): void {
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      renameSync(from, to);
-      return;
-    } catch (error) {
-      const code = (error as NodeJS.ErrnoException).code;
-      if (attempt === 5 || (code !== "EPERM" && code !== "EACCES" && code !== "EBUSY")) throw error;
-      blockFor(20 * attempt);
-    }
+  for (let attempt = 1; !isRenamed(from, to, attempt < 5); attempt += 1) blockFor(20 * attempt);
+}
+
+/** For what is new and large: a virus scanner may hold that for half a minute. The program works on meanwhile. */
+export async function renameWhenFree(from: string, to: string, signal?: AbortSignal): Promise<void> {
+  for (let attempt = 1; !isRenamed(from, to, attempt <= 60); attempt += 1) {
+    await pause(500);
+    signal?.throwIfAborted();
+  }
+}
+
+/** False while somebody holds it. The last try throws then. */
+function isRenamed(from: string, to: string, mayTryAgain: boolean): boolean {
+  try {
+    renameSync(from, to);
+    return true;
+  } catch (error) {
+    const code = (error as NodeJS.ErrnoException).code ?? "";
+    if (mayTryAgain && ["EPERM", "EACCES", "EBUSY"].includes(code)) return false;
+    throw error;
   }
 }

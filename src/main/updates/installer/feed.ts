@@ -6,7 +6,7 @@ import { dirname, join } from "node:path";
 import { text as asText } from "node:stream/consumers";
 import { parse } from "yaml";
 import { discardFiles } from "../../base/files/folders.ts";
-import { renameOver } from "../../base/files/wholeFile.ts";
+import { renameWhenFree } from "../../base/files/wholeFile.ts";
 import { type HttpOptions, httpRequest } from "../../base/http.ts";
 import { type FeedConfig, resolveFeedConfig } from "./release.ts";
 
@@ -57,7 +57,7 @@ export async function downloadToFile(
   try {
     await mkdir(dirname(destination), { recursive: true });
     await writeFile(part, counted(), { mode: 0o700 });
-    renameOver(part, destination);
+    await renameWhenFree(part, destination, signal);
     return { sha512: hash.digest("base64"), size };
   } catch (error) {
     // Of a body that was ended Electron says only that it was.

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, statSync, symlinkSync } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -9,6 +9,8 @@ import { downloadToFile, fetchText, parseYaml } from "./feed.ts";
 import { parseRelaunchMarker } from "./relaunchState.ts";
 import { channelFileUrl, parseLatestYml, resolveFeedConfig } from "./release.ts";
 import { signatureVerdict } from "./signature.ts";
+
+vi.mock("node:fs", { spy: true });
 
 const inHome = freshHome();
 const BASE = "https://feed.example/app/";
@@ -84,4 +86,20 @@ test("a download that is too large, stands still or finds the disk full leaves n
   vi.advanceTimersByTime(5 * 60_000);
   await stalled;
   expect(readdirSync(inHome("to"))).toEqual([]);
+});
+
+test("a fresh installer that a virus scanner holds is not thrown away", async () => {
+  const url = await serve((response) => response.end("whole"));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.mocked(renameSync).mockImplementation(() => {
+    throw Object.assign(new Error("held"), { code: "EBUSY" });
+  });
+  const downloaded = downloadToFile(url, inHome("to/a.exe"), { timeoutMs: 3_600_000 });
+  await until(() => vi.mocked(renameSync).mock.calls.length > 0);
+  await vi.advanceTimersByTimeAsync(29_000);
+  vi.mocked(renameSync).mockReset();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(await downloaded).toMatchObject({ size: 5 });
+  expect(readdirSync(inHome("to"))).toEqual(["a.exe"]);
 });

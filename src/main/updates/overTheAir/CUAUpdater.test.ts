@@ -26,6 +26,7 @@ import { CUAUpdater } from "./CUAUpdater.ts";
 import { checkNow } from "./engineUpdates.ts";
 import { dismissCuaWhatsNew, getCuaWhatsNew, splitCuaNotes } from "./whatsNew.ts";
 
+vi.mock("node:fs", { spy: true });
 vi.mock("../../watchtower/incidents/reportIncident.ts");
 
 const home = freshHome();
@@ -224,6 +225,29 @@ describe("in time", () => {
       expect(await offer()).toMatchObject({ status: "applied" });
     },
   );
+
+  it("waits for a virus scanner that holds the new engine, until the check is given up", async () => {
+    const rename = vi.mocked(renameSync);
+    const offerHeld = async () => {
+      rename.mockClear().mockImplementation(() => {
+        throw Object.assign(new Error("held"), { code: "EPERM" });
+      });
+      const checked = offer();
+      await until(() => rename.mock.lastCall?.[0].toString().endsWith("src"));
+      return { checked };
+    };
+    const { checked: first } = await offerHeld();
+    updater.abandonCheck();
+    await vi.advanceTimersByTimeAsync(500);
+    expect(await first).toEqual(error("aborted"));
+
+    const { checked: second } = await offerHeld();
+    await vi.advanceTimersByTimeAsync(29_000);
+    rename.mockReset();
+    await vi.advanceTimersByTimeAsync(500);
+    expect(await second).toEqual({ status: "applied", version: "0.3.95" });
+    expect(listed("versions")).toEqual(["0.3.95"]);
+  });
 
   it("reports each kind of failure once in six hours", async () => {
     for (const hours of [0, 5.9, 0.1]) {

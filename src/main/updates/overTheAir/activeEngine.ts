@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { userDataPath } from "../../base/files/folders.ts";
 import { jsonFile } from "../../base/files/jsonFile.ts";
-import { renameOver } from "../../base/files/wholeFile.ts";
+import { renameOver, renameWhenFree } from "../../base/files/wholeFile.ts";
 import { log } from "../../base/log.ts";
 import { semverGreater } from "../../engine/version/semver.ts";
 import { bundledCuaVersion } from "../../engine/version/versionInfo.ts";
@@ -49,13 +49,18 @@ export function loadActiveSourceDirSync(): string | null {
 }
 
 /** Moves a tested engine to its place. Nothing runs from it before the pointer is written, which comes last. */
-export function activate(staged: string, manifest: CuaManifest, previous: ActiveCua | null): ActiveCua {
+export async function activate(
+  staged: string,
+  manifest: CuaManifest,
+  previous: ActiveCua | null,
+  givenUp: AbortSignal,
+): Promise<ActiveCua> {
   const { version, engineApi, sha256 } = manifest;
   const versions = cuaPath("versions");
   const sourceDir = join(versions, version);
   mkdirSync(versions, { recursive: true });
   rmSync(sourceDir, { recursive: true, force: true });
-  renameOver(staged, sourceDir);
+  await renameWhenFree(staged, sourceDir, givenUp);
   if (realpathSync(sourceDir) !== join(realpathSync(versions), version)) {
     rmSync(sourceDir, { recursive: true, force: true });
     throw new Error("activated dir escaped versions root");

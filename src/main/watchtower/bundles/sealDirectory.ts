@@ -5,7 +5,7 @@ import { mkdir, open, readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { discardFiles } from "../../base/files/folders.ts";
-import { renameOver } from "../../base/files/wholeFile.ts";
+import { renameWhenFree } from "../../base/files/wholeFile.ts";
 import { beginSeal, entryHead, type Seal, type SealOptions } from "./format.ts";
 
 interface SealCounts {
@@ -54,7 +54,7 @@ async function writeBundle(folder: string, outputFile: string, seal: Seal): Prom
   try {
     const output = createWriteStream(draft, { flags: "wx", mode: 0o600, highWaterMark: 4 * PIECE_BYTES, flush: true });
     await pipeline(sealedPieces, output).finally(() => closed(output));
-    renameOver(draft, outputFile);
+    await renameWhenFree(draft, outputFile);
     return { ...counts, sealedBytes: output.bytesWritten };
   } catch (error) {
     discardFiles(draft);
