@@ -1,11 +1,11 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, statfsSync, truncateSync, writeFileSync } from "node:fs";
 import { app } from "electron";
 import { expect, test, vi } from "vitest";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
 import { setAppUpdatePollHours } from "../program/appUpdates.ts";
 import { appUpdatePath } from "./folder.ts";
-import { quitToInstall } from "./quitToInstall.ts";
+import { hasRoomFor, quitToInstall } from "./quitToInstall.ts";
 
 const inHome = freshHome();
 
@@ -26,4 +26,16 @@ test("the program quits only for an installer that has started, and keeps its po
     () => expect([readFileSync(said, "utf8"), quit.mock.calls.length]).toEqual(["hours=.\n", 1]),
     PATIENCE_MS,
   );
+});
+
+test("an installer needs four times its size on the program's disk, where that can be read", () => {
+  const installer = inHome("Setup.exe");
+  writeFileSync(installer, "");
+  const { bavail, bsize } = statfsSync(inHome());
+  const fits = (partOfRoom: number, resourcesPath = inHome()) => {
+    truncateSync(installer, Math.floor(bavail * bsize * partOfRoom));
+    Object.assign(process, { resourcesPath });
+    return hasRoomFor(installer);
+  };
+  expect([fits(0.2), fits(0.3), fits(0.3, inHome("gone"))]).toEqual([true, false, true]);
 });

@@ -1,6 +1,7 @@
 // The one way in which the program gives way to an installer, for an update or a repair.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { statfsSync, statSync } from "node:fs";
 import { app } from "electron";
 import { log, messageOf } from "../../base/log.ts";
 import { appTargetBase } from "../../webApp/origin.ts";
@@ -15,6 +16,9 @@ export type InstallStart = "started" | "page_refused" | "called_off" | "not_star
 /** A program that still runs this long after its installer started goes back to work. */
 export const INSTALL_QUIT_WATCHDOG_MS = 75_000;
 
+/** In installers, which are packed. */
+const ROOM_NEEDED = 4;
+
 const EMPTY_PAGE = "about:blank";
 
 /** The installer hands its environment on to the next start, and an interval set at run time is for this one only. */
@@ -23,6 +27,19 @@ const { CORVANE_APP_UPDATE_CHECK_HOURS } = process.env;
 /** A person who asked for the update sees the installer at work. */
 export function installerArgs(lane: Lane): string[] {
   return lane === "person" ? ["--updated", "--force-run"] : ["--updated", "/S", "--force-run"];
+}
+
+/**
+ * The installer removes the old version first, and on a full disk would leave no program at all. A disk that can't be read
+ * is no reason to go without updates.
+ */
+export function hasRoomFor(installer: string): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(process.resourcesPath);
+    return bavail * bsize >= ROOM_NEEDED * statSync(installer).size;
+  } catch {
+    return true;
+  }
 }
 
 /**

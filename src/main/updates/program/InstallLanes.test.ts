@@ -15,6 +15,7 @@ function lanesAt(hour: number) {
     idle: true,
     busy: {},
     interpreters: 0 as number | null,
+    room: true,
     ready: true,
     start: "started" as InstallStart,
     whilePageGoes() {},
@@ -32,6 +33,7 @@ function lanesAt(hour: number) {
     startRecorder: () => void Object.assign(world, { recorder: true }),
     runtimeProcessesAlive: () => world.interpreters,
     runtimeChildCount: () => 0,
+    hasRoom: () => world.room,
     installerReady: async () => world.ready,
     quitAndInstall: async (lane, mayStart) => {
       world.whilePageGoes();
@@ -70,6 +72,7 @@ test.each([
   ["busy", { busy: { automationOverlayActive: true } }, true, 0],
   ["runtime_locked", { interpreters: 1 }, true, 0],
   ["runtime_locked", { interpreters: null }, true, 0],
+  ["disk_full", { room: false }, true, 0],
   ["busy", { start: "page_refused" }, true, 3],
   ["install_failed", { start: "not_started" }, true, 3],
 ])("a night is skipped once as %s for %o, and the next begins afresh", async (reason, trouble, critical, quits) => {

@@ -9,7 +9,7 @@ import { isAutomationOverlayActive } from "../../overlay/current.ts";
 import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
 import { isRendererBusy } from "../../webApp/claims/pageClaims.ts";
 import { hideUpdateCard, setUpdateCardChoiceHandler, showUpdateCard } from "../card/updateCard.ts";
-import { quitToInstall } from "../installer/quitToInstall.ts";
+import { hasRoomFor, quitToInstall } from "../installer/quitToInstall.ts";
 import type { RelaunchMarker } from "../installer/relaunchState.ts";
 import { deskIsIdle } from "../installer/safeMoment.ts";
 import { initWebRefresh } from "../reload/webRefresh.ts";
@@ -31,6 +31,7 @@ const lanes = new InstallLanes({
   startRecorder: () => void startShadowRecorder(),
   runtimeProcessesAlive: () => countRuntimeInterpreters(process.resourcesPath),
   runtimeChildCount,
+  hasRoom: () => hasRoomFor(watch.installerPath),
   installerReady: (): Promise<boolean> => watch.installerIsAsChecked(),
   quitAndInstall: (lane, mayStart) => quitToInstall(lane, watch.installerPath, mayStart),
   showCard: showUpdateCard,

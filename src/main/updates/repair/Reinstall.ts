@@ -1,6 +1,6 @@
 import { pause, within } from "../../base/time/timing.ts";
 import { beginRepairCommit, endRepairCommit, repairCommitInterruption } from "../../engine/gates/repairCommit.ts";
-import { INSTALL_QUIT_WATCHDOG_MS, type InstallStart, installerArgs } from "../installer/quitToInstall.ts";
+import { hasRoomFor, INSTALL_QUIT_WATCHDOG_MS, type InstallStart, installerArgs } from "../installer/quitToInstall.ts";
 import { inNightInstallWindow } from "../installer/safeMoment.ts";
 import { recordAttempt, recordSpawnFailure } from "./latch.ts";
 import type { LatchStore } from "./latchStore.ts";
@@ -76,7 +76,7 @@ export class Reinstall {
   async atSafeMoment(installer: Installer): Promise<void> {
     const deferrals = { busy: 0, locked: 0 };
     for (;;) {
-      await this.#untilClear();
+      await this.#untilClear(installer);
       const end = await this.#try(installer);
       if (end === "started") return;
       deferrals[end] += 1;
@@ -86,9 +86,9 @@ export class Reinstall {
     }
   }
 
-  async #untilClear(): Promise<void> {
+  async #untilClear({ path }: Installer): Promise<void> {
     while (!this.#preempted) {
-      const reason = this.#gate(false);
+      const reason = this.#gate(false) ?? (hasRoomFor(path) ? null : "disk_full");
       if (reason && reason !== this.#waitReason) logRepair(`waiting: ${reason}`);
       this.#waitReason = reason;
       if (!reason) return;

@@ -99,13 +99,21 @@ test.each<[string, Partial<RepairerDeps>]>([
   if (reason !== "declined") expect(world.incidents.at(-1)).toBe(reason);
 });
 
-test("an automatic repair waits for the night and an idle desk; a program that then goes on running works again", async () => {
+test("an automatic repair waits for the night, an idle desk and room on the disk; a program that then goes on running works again", async () => {
   let idle = false;
-  const { repairer, world } = repairerAt(22, { workstationIdle: () => idle });
+  const path = inHome("a.exe");
+  writeFileSync(path, "a");
+  const download = async () => ({ path, sha512, size: 1 });
+  const { repairer, world } = repairerAt(22, { workstationIdle: () => idle, download });
   expect(await repairer.start({ trigger: "self_check" })).toMatchObject({ state: "reinstalling" });
   await pass(4 * HOUR);
   expect(await repairer.start({ trigger: "import_error" })).toMatchObject({ state: "in_flight" });
   idle = true;
+  // Linux says that there is no room at all.
+  Object.assign(process, { resourcesPath: "/proc" });
+  await pass(HOUR);
+  expect(world).toMatchObject({ installs: 0, notice: false });
+  Object.assign(process, { resourcesPath: inHome() });
   await pass(70_000);
   expect([world.installs, world.notice, isRepairCommitting()]).toEqual([1, true, true]);
   await pass(75_000);
