@@ -1,16 +1,30 @@
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { WITH_PRACTICE } from "../../dev/build.ts";
 import { checkOutInPractice } from "../../dev/practice/checkout.ts";
 import { startProgram } from "../program.ts";
 
-test("the web app finds the program", async () => {
+test("the web app finds the program, and gives it a token while one of its pictures never arrives", async () => {
   await using program = await startProgram();
   const page = await program.page("main");
   await page.getByText("Inside Tarnel").waitFor();
   expect(program.output).toMatch(/^\[session\] start/);
+
+  const silent = createServer().listen(0, "127.0.0.1");
+  onTestFinished(() => void silent.close());
+  await once(silent, "listening");
+  const picture = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/`;
+  await page.addInitScript((address) => {
+    new Image().src = address;
+  }, picture);
+  await page.reload({ waitUntil: "domcontentloaded" });
+  program.webApp.model.script({ says: "Nobody." });
+  await page.evaluate(() => window.corvaneTarnel.askAnything("Who comes today?"));
+  expect(program.webApp.requests.at(-1)?.headers.authorization).toMatch(/^Bearer /);
   expect(await program.quit()).toBe(0);
   expect(program.leftRunning()).toEqual([]);
 });

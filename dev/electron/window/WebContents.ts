@@ -25,7 +25,7 @@ const zoomSharers = new Set<WebContents>();
 /** The page of one window. */
 export class WebContents
   extends EventEmitter
-  implements Like<Electron.WebContents, WebContents, "navigationHistory" | "session" | "ipc">, Requester
+  implements Like<Electron.WebContents, WebContents, "navigationHistory" | "session" | "ipc" | "mainFrame">, Requester
 {
   readonly id: number;
   readonly zoomMode: string;
@@ -93,8 +93,8 @@ export class WebContents
     return this.navigationHistory.url;
   }
 
-  isLoading(): boolean {
-    return this.navigationHistory.loading;
+  get mainFrame(): Pick<Electron.WebFrameMain, "url"> {
+    return { url: this.getURL() };
   }
 
   isLoadingMainFrame(): boolean {
@@ -114,7 +114,7 @@ export class WebContents
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
-    if (this.isLoading()) await new Promise((resolve) => this.once("did-stop-loading", resolve));
+    if (this.isLoadingMainFrame()) await new Promise((resolve) => this.once("did-stop-loading", resolve));
     const { result, exceptionDetails } = await this.page.ask("Runtime.evaluate", {
       expression: code,
       awaitPromise: true,

@@ -52,7 +52,6 @@ vi.mock("electron", async () => {
     #alive = true;
     #visible = false;
     webContents = Object.assign(new EventEmitter(), {
-      isLoading: () => false,
       isLoadingMainFrame: () => false,
       isCrashed: () => false,
       send: (...message: unknown[]) => this.sent.push(message),

@@ -45,7 +45,7 @@ export function paintState(painter: Painter, state: OverlayState): void {
 /** The microphone's level, for the card of a visit that is being recorded. Too late is as good as never. */
 export function sendScribeLevel(level: number): void {
   const window = liveOverlayWindow();
-  if (!window || overlay.ownerKind !== "recording" || window.webContents.isLoading()) return;
+  if (!window || overlay.ownerKind !== "recording" || window.webContents.isLoadingMainFrame()) return;
   sendTo(window, IPC.EVENT_SCRIBE_LEVEL, Number.isFinite(level) ? clamp(level, 0, 1) : 0);
 }
 

@@ -17,7 +17,12 @@ const no = () => false;
 /** Sending costs what it costs Electron: the payload is serialised on this thread. */
 const webApp = {
   isDestroyed: no,
-  webContents: { isLoading: no, isCrashed: no, getURL: () => "", send: (_: string, sent: object) => serialize(sent) },
+  webContents: {
+    isLoadingMainFrame: no,
+    isCrashed: no,
+    getURL: () => "",
+    send: (_: string, sent: object) => serialize(sent),
+  },
 };
 
 freshHome();

@@ -35,7 +35,12 @@ let heard: Record<string, unknown>[] = [];
 const no = () => false;
 const webApp = {
   isDestroyed: no,
-  webContents: { isLoading: no, isCrashed: no, getURL: () => "", send: (_: string, sent: never) => heard.push(sent) },
+  webContents: {
+    isLoadingMainFrame: no,
+    isCrashed: no,
+    getURL: () => "",
+    send: (_: string, sent: never) => heard.push(sent),
+  },
 };
 
 freshHome();

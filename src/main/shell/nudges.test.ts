@@ -27,7 +27,7 @@ vi.mock("../webApp/windows.ts", () => ({
   getMainAppWindow: () => ({
     isDestroyed: () => false,
     webContents: {
-      isLoading: () => world.loading,
+      isLoadingMainFrame: () => world.loading,
       getURL: () => "http://localhost/",
       send: (channel: string) => world.heard.push(channel.replace("tarnel:event:", "")),
     },

@@ -54,6 +54,6 @@ export function nudgeIdleRefresh(): void {
 /** The main window, once the web app stands in it and nothing is busy, not even a card that waits for a verdict. */
 function readyWebApp() {
   const window = getMainAppWindow();
-  if (!window || window.webContents.isLoading() || !isWebAppUrl(window.webContents.getURL())) return null;
+  if (!window || window.webContents.isLoadingMainFrame() || !isWebAppUrl(window.webContents.getURL())) return null;
   return screenBusy() || isAutomationOverlayActive() || isRendererBusy() ? null : window;
 }

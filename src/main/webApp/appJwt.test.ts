@@ -15,11 +15,11 @@ afterEach(() => {
 });
 
 /** Opens a window of the web app; `answer` is what its page does when it is asked. */
-function open(answer: (reply: (token: string | null) => void) => void) {
+function open(answer: (reply: (token: string | null) => void) => void, more = {}) {
   const send = vi.fn((_channel: string, { id }: { id: string }) =>
     answer((token) => takeTokenAnswer(page as unknown as WebContents, id, token)),
   );
-  const page = { getURL: () => "http://localhost:4319/", isLoading: () => false, send };
+  const page = { getURL: () => "http://localhost:4319/", isLoadingMainFrame: () => false, send, ...more };
   windows.push({ isDestroyed: () => false, webContents: page } as unknown as BrowserWindow);
   return send;
 }
@@ -49,6 +49,27 @@ test("the first page that has a token answers for all; silent ones are waited fo
   open((reply) => reply("token"));
   expect(await getAppJwt()).toBe("token");
   expect(cloudAuthState()).toBe("available");
+});
+
+test("a page that still loads is asked at once, but only its no after the load counts", async () => {
+  let loaded = () => {};
+  const loading = {
+    isLoadingMainFrame: () => true,
+    mainFrame: { url: "http://localhost:4319/" },
+    once: (_event: string, call: () => void) => (loaded = call),
+  };
+  const tokens = [null, "token"];
+  const asked = open((reply) => reply(tokens.shift() ?? null), loading);
+  const token = getAppJwt();
+  expect(asked).toHaveBeenCalledTimes(1);
+  loaded();
+  expect(await token).toBe("token");
+
+  // The window is on its way there, and still shows another page.
+  loading.mainFrame.url = "https://elsewhere.example/";
+  invalidateAppJwt();
+  void getAppJwt();
+  expect(asked).toHaveBeenCalledTimes(2);
 });
 
 test("a token from before another person signed in is given to nobody", async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { WebContents } from "electron";
 import { IPC } from "../../shared/channels/index.ts";
 import { within } from "../base/time/timing.ts";
-import { sendWhenLoaded } from "./broadcast.ts";
+import { sendTo, sendWhenLoaded } from "./broadcast.ts";
 import { isOfOtherTarget, isWebAppUrl } from "./origin.ts";
 import { liveWindows } from "./windows.ts";
 
@@ -63,15 +63,25 @@ async function pull(): Promise<string | null> {
 function askPages(): Promise<string | null> {
   const windows = liveWindows().filter(({ webContents }) => hasTargetsToken(webContents.getURL()));
   if (windows.length === 0) return Promise.resolve(null);
-  const id = randomUUID();
+  const [id, early] = [randomUUID(), randomUUID()];
   const waiting = new Set(windows.map((window) => window.webContents));
   const answer = Promise.withResolvers<string | null>();
   questions.set(id, (from, token) => {
     waiting.delete(from);
     if (token || waiting.size === 0) answer.resolve(token || null);
   });
-  for (const window of windows) sendWhenLoaded(window, IPC.EVENT_TOKEN_REQUESTED, { id });
-  return within(answer.promise, PULL_TIMEOUT_MS, null).finally(() => questions.delete(id));
+  // A picture that never arrives keeps its page loading for ever. One that has no token yet is asked again after the load.
+  questions.set(early, (_, token) => token && answer.resolve(token));
+  for (const window of windows) {
+    const page = window.webContents;
+    const mayBeThere = page.isLoadingMainFrame() && hasTargetsToken(page.mainFrame.url);
+    if (mayBeThere) sendTo(window, IPC.EVENT_TOKEN_REQUESTED, { id: early });
+    sendWhenLoaded(window, IPC.EVENT_TOKEN_REQUESTED, { id });
+  }
+  return within(answer.promise, PULL_TIMEOUT_MS, null).finally(() => {
+    questions.delete(id);
+    questions.delete(early);
+  });
 }
 
 /** The token is sent to the target, which must never get the other one's. */

@@ -13,14 +13,14 @@ export function broadcast<P>(
 ): void {
   for (const window of liveWindows()) {
     const page = window.webContents;
-    if (!page.isLoading() && !page.isCrashed()) sendTo(window, channel, payload);
+    if (!page.isLoadingMainFrame() && !page.isCrashed()) sendTo(window, channel, payload);
     else if (!options?.ephemeral) sendAfterLoad(window, channel, payload);
   }
 }
 
 /** Sends an event to one window, at once or when its page is there. */
 export function sendWhenLoaded<P>(window: BrowserWindow, channel: EventChannel<string, P>, payload: NoInfer<P>): void {
-  if (window.isDestroyed() || !window.webContents.isLoading()) sendTo(window, channel, payload);
+  if (window.isDestroyed() || !window.webContents.isLoadingMainFrame()) sendTo(window, channel, payload);
   else sendAfterLoad(window, channel, payload);
 }
 

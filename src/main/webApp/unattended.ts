@@ -19,10 +19,12 @@ export async function leaveUnattended(
 ): Promise<boolean> {
   const outcome = Promise.withResolvers<boolean | "called off">();
   const left = () => outcome.resolve(true);
+  const failed = (_event: unknown, _code: number, _reason: string, _address: string, isMainFrame: boolean) =>
+    isMainFrame && left();
   const refused = () => outcome.resolve(false);
   const stopWatching = whenDocumentGoes(page, left);
   const forget = () => leaving.get(page) === outcome && leaving.delete(page);
-  page.on("did-fail-load", left).on("will-prevent-unload", refused);
+  page.on("did-fail-load", failed).on("will-prevent-unload", refused);
   leaving.set(page, outcome);
   const stopAsking = every(MUST_STAY_EVERY_MS, () => mustStay() && outcome.resolve("called off"));
   let isCalledOff = false;
@@ -37,7 +39,7 @@ export async function leaveUnattended(
     return false;
   } finally {
     if (!isCalledOff) forget();
-    page.off("did-fail-load", left).off("will-prevent-unload", refused);
+    page.off("did-fail-load", failed).off("will-prevent-unload", refused);
     stopWatching();
     stopAsking();
   }

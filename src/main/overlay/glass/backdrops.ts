@@ -80,5 +80,6 @@ async function sendAgentBackdrop(window: BrowserWindow, progressWasShowing: bool
 }
 
 async function pageLoaded({ webContents: page }: BrowserWindow): Promise<void> {
-  if (page.isLoading()) await withTimeout(once(page, "did-stop-loading"), PAGE_LOAD_WAIT_MS, "the page doesn't load");
+  if (page.isLoadingMainFrame())
+    await withTimeout(once(page, "did-stop-loading"), PAGE_LOAD_WAIT_MS, "the page doesn't load");
 }

@@ -67,7 +67,7 @@ export async function handleAgentBackdropEvent(lane: FrameLane, event: BackdropE
 
   const window = liveOverlayWindow();
   const rect = window && overlayLocalRect(window, phys);
-  if (!rect || !overlayIsAgentChrome() || window.webContents.isLoading()) return;
+  if (!rect || !overlayIsAgentChrome() || window.webContents.isLoadingMainFrame()) return;
   notePageHoldsFrame();
   framesSent += 1;
   sendTo(window, IPC.EVENT_AUTOMATION_LIVE_BACKDROP, { dataUrl: latest.dataUrl, rect, seq: framesSent });

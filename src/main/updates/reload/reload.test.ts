@@ -37,7 +37,11 @@ class Page extends EventEmitter {
 
   reload(): void {
     if (!this.refuses) this.reloads += 1;
-    setTimeout(() => this.emit(this.refuses ? "will-prevent-unload" : "did-navigate"), 100);
+    setTimeout(() => {
+      // A frame inside the old page, which is still there.
+      this.emit("did-fail-load", {}, -106, "ERR_INTERNET_DISCONNECTED", "https://elsewhere.example/", false);
+      this.emit(this.refuses ? "will-prevent-unload" : "did-navigate");
+    }, 100);
   }
 }
 

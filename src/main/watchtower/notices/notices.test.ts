@@ -25,7 +25,7 @@ function openWindow(url: string) {
   const got = { url, notices: [] as RunFailedNotice[], pieces: [] as BundleReadyPayload[], closesAfter: Infinity };
   const send = (channel: string, payload: never) =>
     (channel.endsWith("RunFailed") ? got.notices : got.pieces).push(payload);
-  const webContents = { getURL: () => got.url, isLoading: () => false, isCrashed: () => false, send };
+  const webContents = { getURL: () => got.url, isLoadingMainFrame: () => false, isCrashed: () => false, send };
   open.windows.push({ isDestroyed: () => got.pieces.length >= got.closesAfter, webContents });
   return got;
 }

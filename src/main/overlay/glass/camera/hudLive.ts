@@ -85,7 +85,7 @@ function targetOf(window: BrowserWindow): CaptureTarget {
 
 function deliver(window: BrowserWindow, { jpeg, monitor, seq }: LiveFrame): boolean {
   const rect = sameEdges(monitor, physicalBounds(window)) ? undefined : overlayLocalRect(window, rectOfEdges(monitor));
-  if (rect === null || window.webContents.isLoading()) return false;
+  if (rect === null || window.webContents.isLoadingMainFrame()) return false;
   sendTo(window, IPC.EVENT_AUTOMATION_BACKDROP, { dataUrl: jpegDataUrl(jpeg), seq, ...(rect && { rect }) });
   return true;
 }
