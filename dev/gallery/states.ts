@@ -1,3 +1,4 @@
+import { approvalRowsForWorkflow } from "../../src/main/assistants/approvals/workflowRows.ts";
 import type { OverlayState, OverlayStep } from "../../src/shared/chrome/overlayState.ts";
 import { initialProgressHud, progressHudView, reduceProgressHud } from "../../src/shared/progressHud/progressHud.ts";
 
@@ -45,6 +46,12 @@ export function recordedStates(now = Date.now()): Record<string, OverlayState> {
     "Rescheduling the hygiene recall for Alexandrina Wilhelmina Featherstonehaugh-Cholmondeley to the first free morning after her orthodontic consultation";
   const longFrench =
     "Vérifier l'admissibilité à l'assurance dentaire de Marie-Ève Desrosiers-Bélanger avant son rendez-vous d'orthodontie";
+
+  // As many letters as the engine is told.
+  const userRequest =
+    "Book Alexandrina Wilhelmina Featherstonehaugh-Cholmondeley with the hygienist in chair 2b on the first free morning after her orthodontic consultation, for an exam, a cleaning, bitewings and fluoride, and leave half an hour before it free, because her daughter drives her here from the other side of the river at nine am";
+  const resolved =
+    "Alexandrina Wilhelmina Featherstonehaugh-Cholmondeley, DOB 1948-01-19, #1048576; 2030-03-14; 9:30 am; Dr Marie-Ève Desrosiers-Bélanger";
 
   return {
     "running, first step": {
@@ -139,11 +146,21 @@ export function recordedStates(now = Date.now()): Record<string, OverlayState> {
       options: ["Approve", "Approve for this task", "Always for moving visits on this computer", "Decline"],
       rows: [
         { label: "What", value: "Move a visit" },
-        { label: "Patient", value: "Helena Brandt" },
-        { label: "From", value: "Tue 12 March, 10:30" },
-        { label: "To", value: "Thu 14 March, 09:00" },
+        { label: "Patient", value: "Helena Brandt · #204" },
+        { label: "Appointment", value: "Tuesday 12 March 2030, 10:30 am · #1851" },
+        { label: "New time", value: "Thursday 14 March 2030, 9:00 am" },
       ],
-      consequence: "Nothing has been changed yet. You asked for the first free morning.",
+      consequence: "Nothing has been changed yet. Moving a visit changes the schedule.",
+      hint: "",
+      noCancel: true,
+    },
+    "approval, as long as can be": {
+      kind: "question",
+      headline: "Approve this change?",
+      question: "",
+      options: ["Approve", "Approve for this task", "Always for booking visits on this computer", "Decline"],
+      rows: [{ label: "What", value: "Book a visit" }, ...approvalRowsForWorkflow({ userRequest, resolved })],
+      consequence: "Nothing has been changed yet. Booking a visit changes the schedule.",
       hint: "",
       noCancel: true,
     },

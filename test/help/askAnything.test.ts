@@ -158,7 +158,7 @@ describe("a clinician asks", () => {
     wish(program.webApp.engineHome, { paceMs: 10, holdsAt: "found the way" });
     await press("Book Peggy a cleaning in a week at 9 am");
     const overlay = await approvalOnOverlay(program, page);
-    await overlay.getByText("Margaret O'Dell").waitFor();
+    await overlay.getByText("Margaret O'Dell", { exact: true }).waitFor();
     await keepScreenPicture(program, "ask-booking", overlay);
     await pressLast(overlay, "Approve");
     await chatSays("I'm working out how to do this");

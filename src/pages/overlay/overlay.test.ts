@@ -54,6 +54,24 @@ describe.each(["card", "agent"] as const)("in the %s chrome", (chrome) => {
   });
 });
 
+test("the longest change is shown whole, and its answers stay in sight on a low display too", async () => {
+  const overlay = await open("agent");
+  const longest = recordedStates()["approval, as long as can be"];
+  if (longest) await overlay.show(longest);
+  const endIsInSight = (words: string) =>
+    overlay.page
+      .getByText(words)
+      .last()
+      .evaluate((element) => {
+        const { left, bottom } = element.getBoundingClientRect();
+        return element.contains(document.elementFromPoint(left + 20, bottom - 2));
+      });
+  const whole = ["Book Alexandrina", "DOB 1948-01-19", "Decline"];
+  expect(await Promise.all(whole.map(endIsInSight))).toEqual([true, true, true]);
+  await overlay.page.setViewportSize({ width: 640, height: 480 });
+  expect(await endIsInSight("Decline")).toBe(true);
+});
+
 test("a press is reported once, and the control waits for the next state", async () => {
   const overlay = await open("card");
   const running: OverlayState = { kind: "running", steps: [] };

@@ -2,6 +2,7 @@
 import { isAlwaysAskKind } from "../../../shared/approvals.ts";
 import type { ChangeKind } from "../../../shared/channels/clinic/askAnything.ts";
 import { oneLine } from "../../../shared/text.ts";
+import { WEEKDAYS } from "./datesAndTimes.ts";
 
 const KIND_OF_TOOL = new Map<string, ChangeKind>([
   ["append_clinical_note", "note"],
@@ -9,7 +10,16 @@ const KIND_OF_TOOL = new Map<string, ChangeKind>([
   ["send_sms_now", "message_to_patient"],
 ]);
 
-/** The first that matches holds, so what is always confirmed stands before what may be granted. */
+const VISIT = "(?:appointments?|appts?|visits?)";
+const TIME = `${VISIT}|time|day|week|month|today|tomorrow|morning|afternoon|noon|${WEEKDAYS.join("|")}|\\d+(?::\\d+| ?[ap]m)`;
+/** Where "book" and "schedule" and "chart" say what to do: "please book Owen", but not "the schedule for Friday". */
+const order = (verbs: string) =>
+  `(?<=^|[,.;:!?] |\\b(?:please|and|then|to|you|we) )(?:${verbs})(?= (?!(?:at|for|from|in|is|of|on|so|to|with)\\b))`;
+
+/**
+ * The first that matches holds, so what is always confirmed stands before what may be granted. That is recognised by
+ * what is to be done: nearly every request names a visit or a chart, and "she has moved" changes an address.
+ */
 const RULES = [
   rule("clinic_config", [
     "setup|preferences?|definitions?|security|fee schedules?|clinic settings?|configuration|configure|permissions?",
@@ -23,21 +33,24 @@ const RULES = [
     "send (?:an? |the )?(?:confirmation|letter|form|statement)|send\\b.{0,30}\\bto (?:the )?patient",
   ]),
   rule("fee", [
-    "fees?|payments?|pay|charg(?:e|es|ed|ing)|adjustments?|refunds?|bill(?:ing)?|invoices?|claims?|write-?offs?",
+    "fees?|payments?|pay|paid|charg(?:e|es|ed|ing)|adjustments?|refunds?|bill(?:ing)?|invoices?|claims?|write-?offs?",
     "balance|ledger|discounts?|co-?pay",
   ]),
   rule("break_or_delete", [
-    "cancel(?:s|l?ed|l?ing)?|(?:delet|remov)(?:e|es|ed|ing)|break(?:ing)?|broke|no-?shows?|missed",
+    "cancel(?:s|l?ed|l?ing)?|(?:delet|remov)(?:e|es|ed|ing)|break(?:ing)?|no-?shows?|missed",
     "unschedul(?:e|ed|ing)|cancell?ations?|deletions?",
+    // A broken tooth is a reason to come.
+    `brok(?:e|en) (?:[^ ,.;]+ ){0,2}${VISIT}|${VISIT}(?:(?:(?!tooth|teeth).)* (?:as|to)| is| was) broken`,
   ]),
   rule("reschedule", [
-    "(?:re-?schedul|mov)(?:e|es|ed|ing)|(?:re-?book|bump|shift)(?:ed|ing)?|push(?:ed|ing)? (?:back|out|to)",
-    "change (?:the )?(?:time|date|day|appointment|visit)",
+    `re-?schedule|re-?book|(?:move|bump|shift|push)(?= .*\\b(?:${TIME}))`,
+    "change (?:the )?(?:time|date|day)(?! of birth)",
   ]),
-  rule("booking", ["book(?:s|ed|ing)?|schedul(?:e|es|ed|ing)|appointments?|visits?|appt"]),
+  rule("booking", [order("book|schedule")]),
   rule("note", ["notes?|comments?|remarks?"]),
   rule("chart_entry", [
-    "chart(?:ing|ed)?|procedures?|(?:treatment|tx) plans?|conditions?|restorations?|perio(?:dontal)?",
+    `${order("chart")}|charting`,
+    "procedures?|(?:treatment|tx) plans?|conditions?|restorations?|perio(?:dontal)?",
     "attach (?:a |the )?code|d\\d{4}|odontogram|findings?",
   ]),
 ];
@@ -51,11 +64,12 @@ interface Change {
   resolved?: string;
 }
 
+/** The name is the model's own: it can make a change stricter, but never one that was granted. */
 export function classifyChangeKind({ toolName = "", workflowName = "", goal = "", resolved = "" }: Change): ChangeKind {
   const ofTool = KIND_OF_TOOL.get(toolName.trim());
   if (ofTool) return ofTool;
-  const [ofName, ofGoal] = [kindOf(workflowName), kindOf(goal)];
-  return [ofName, ofGoal, kindOf(resolved)].find(isAlwaysAskKind) ?? (ofName === "other" ? ofGoal : ofName);
+  const ofGoal = kindOf(goal);
+  return [kindOf(workflowName), ofGoal, kindOf(resolved)].find(isAlwaysAskKind) ?? ofGoal;
 }
 
 function kindOf(text: string): ChangeKind {

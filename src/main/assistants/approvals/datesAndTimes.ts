@@ -10,6 +10,12 @@ export const MONTHS = "January February March April May June July August Septemb
 
 export const BIRTH_DATE = /\b(?:DOB|born|date of birth|birth ?date)\s*:?\s*(\d{4}-\d{2}-\d{2})/gi;
 
+/** As in "Owen Whitford · #102 (1957-11-02)": when somebody was born, rather than when they come. */
+const NAME_AND_DATE = RegExp(
+  `\\p{Lu}[\\p{Ll}'’-]+(?<!${WEEKDAYS.join("|")})(?: ·)?(?: #\\d+)? ?\\([^)]*\\d{4}[^)]*\\)`,
+  "gu",
+);
+
 const MONTH = `(?<month>${[...MONTHS, ...MONTHS.map((name) => name.slice(0, 3)), "Sept"].join("|")})\\b\\.?`;
 const DAY = "(?<day>\\d{1,2})(?:st|nd|rd|th)?\\b";
 const YEAR = "(?:,?\\s*(?<year>\\d{4})\\b)?";
@@ -28,7 +34,7 @@ export function formatIsoDate(iso: string): string | null {
 }
 
 export function extractDate(text: string): string | null {
-  const rest = text.replace(BIRTH_DATE, " ");
+  const rest = text.replace(BIRTH_DATE, " ").replace(NAME_AND_DATE, " ");
   const isoDay = rest.match(/\b\d{4}-\d{2}-\d{2}(?!\d)/g)?.find(isRealDay);
   if (isoDay) return formatIsoDate(isoDay);
   const relative = RELATIVE_DAY.exec(rest)?.[0].toLowerCase();

@@ -1,5 +1,5 @@
 // The facts of a task on screen, picked out of its words for the approval card.
-import type { ApprovalRow, ChangeKind } from "../../../shared/channels/clinic/askAnything.ts";
+import type { ApprovalRow } from "../../../shared/channels/clinic/askAnything.ts";
 import { oneLine } from "../../../shared/text.ts";
 import { BIRTH_DATE, extractDate, extractTime, formatIsoDate, MONTHS, WEEKDAYS } from "./datesAndTimes.ts";
 
@@ -15,6 +15,8 @@ const NAME_WORD = "(?:\\p{Lu}[\\p{Ll}'’-]+)+";
 const fullName = (word: string) => `(${word}(?:, ?${word}|(?: ${word}){1,2}))`;
 const NAMED_PATIENT = RegExp(`\\bpatient:? ${fullName(WORD)}`, "u");
 const ANY_NAME = RegExp(`(?<!\\p{L})${fullName(NAME_WORD)}`, "u");
+/** "Change his insurance from Blue Cross to Sun Life" */
+const FROM_OR_TO = RegExp(`\\b(?:from|to) ${WORD}(?:,? ${WORD})*`, "gu");
 const NO_NAME = RegExp(`^(?:${[...WEEKDAYS, ...MONTHS, "Request", "Resolved", "Anything"].join("|")})[ ,]`);
 const PATIENT_NUMBER =
   /(?:(?<!\b(?:tooth|teeth|op|operatory|room|chair) ?)#|\bchart(?: number| no\.?| #)? ?|\bpatient (?:number|id|#) ?)(\d{1,10})\b/i;
@@ -22,17 +24,18 @@ const PATIENT_NUMBER =
 const PROCEDURE_WORDS =
   /\b(?:exam(?:ination)?|check-?up|cleaning|prophy(?:laxis)?|hygiene|recall|x-?rays?|radiographs?|bitewings?|pano(?:ramic)?|crown|filling|composite|extraction|root canal|endo|whitening|consult(?:ation)?|emergency|sealants?|implant|denture|scaling|root planing|fluoride|veneer|bridge|night ?guard|ortho)\b/gi;
 
-/** What was resolved holds over what was said. */
-export function approvalRowsForWorkflow({ userRequest = "", resolved = "" }, kind?: ChangeKind): ApprovalRow[] {
+/** All that the engine is told, and what can be picked out of it: there, what was resolved holds over what was said. */
+export function approvalRowsForWorkflow({ userRequest = "", resolved = "" }): ApprovalRow[] {
   const find = <T>(extract: (text: string) => T | null) => extract(resolved) ?? extract(userRequest);
   const both = `${resolved} ${userRequest}`;
   const patient = find(extractPatient);
-  const findWhen = (extract: Extract) => find(kind === "reschedule" ? everyMention(extract) : extract);
   return filledRows({
+    Request: userRequest,
+    Details: resolved,
     Patient: patient?.number ? `${patient.name} · #${patient.number}` : patient?.name,
     "Date of birth": patient?.dob && (formatIsoDate(patient.dob) ?? patient.dob),
-    Date: findWhen(extractDate),
-    Time: findWhen(extractTime),
+    Date: find(everyMention(extractDate)),
+    Time: find(everyMention(extractTime)),
     Provider: find(extractProvider),
     Operatory: extractOperatory(both),
     Procedures: extractProcedures(both),
@@ -51,9 +54,9 @@ function everyMention(extract: Extract): Extract {
 
 export function extractPatient(text: string): { name: string; number?: string; dob?: string } | null {
   const line = oneLine(text);
-  // A blank alone would join the words on both sides of the doctor into one name.
-  const withoutDoctors = line.replace(DOCTOR, ";");
-  const name = (NAMED_PATIENT.exec(withoutDoctors) ?? ANY_NAME.exec(withoutDoctors))?.[1];
+  // A blank alone would join the words on both sides of the other name into one.
+  const withoutOthers = line.replace(DOCTOR, ";").replace(FROM_OR_TO, ";");
+  const name = (NAMED_PATIENT.exec(withoutOthers) ?? ANY_NAME.exec(withoutOthers))?.[1];
   if (!name || NO_NAME.test(name)) return null;
   return { name, number: PATIENT_NUMBER.exec(line)?.[1], dob: [...line.matchAll(BIRTH_DATE)][0]?.[1] };
 }

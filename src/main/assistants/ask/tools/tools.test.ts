@@ -71,7 +71,12 @@ it.each<[string, ToolInput, string, string?]>([
   ["run_pms_task", { task: "write-note" }, "task must be one of find-condition"],
   ["run_pms_task", { task: "find-appointments", from_date: "2033-05-03", to_date: "2033-05-02" }, "swap the range"],
   ["run_pms_workflow", { workflow_name: "x" }, "user_request is required"],
-  ["run_pms_workflow", { ...BOOK, user_request: `${"book Owen, ".repeat(30)} at 2pm` }, "too long to reach"],
+  [
+    "run_pms_workflow",
+    { ...BOOK, user_request: `cancel ${"every visit ".repeat(30)} but Owen's` },
+    "too long to reach",
+  ],
+  ["run_pms_workflow", { ...BOOK, goal: `${"Owen Whitford, ".repeat(15)} but not today` }, "too long to reach"],
   ["reschedule_appointment", { ...MOVE, new_starts_at: "2033-05-02" }, "must be a parseable timestamp"],
   ["reschedule_appointment", MOVE, "Call run_pms_workflow", "open-dental-cua"],
   ["reschedule_appointment", { ...MOVE, appointment_external_id: "9" }, "No patient has an appointment #9"],
@@ -225,13 +230,27 @@ describe("on screen", () => {
     expect(cards).toEqual([]);
     await run("run_pms_workflow", { ...BOOK, user_request: 'book the "recall". Then cancel his other visit' });
     await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford; cancel his other visit" });
-    expect(cards).toMatchObject(Array(2).fill({ kind: "break_or_delete", allowScopes: ["once"] }));
+    await run("run_pms_workflow", { ...BOOK, user_request: "Mark the 9:00 appointment as broken" });
+    expect(cards).toMatchObject(Array(3).fill({ kind: "break_or_delete", allowScopes: ["once"] }));
+    await run("run_pms_workflow", { ...BOOK, user_request: "Set Owen Whitford to Inactive" });
+    expect(cards[3]).toMatchObject({ kind: "other", allowScopes: ["once"] });
+  });
+
+  it("the card shows all that the engine is told", async () => {
+    const engine = engineAnswers({});
+    const [request, facts] = ["change his mobile to 555-0199.", "Owen Whitford #102; then set Priya Raman to Deceased"];
+    await run("run_pms_workflow", { ...BOOK, user_request: request, goal: facts });
+    expect(cards[0]?.rows.slice(0, 2)).toEqual([
+      { label: "Request", value: "change his mobile to 555-0199" },
+      { label: "Details", value: facts },
+    ]);
+    for (const { value } of cards[0]?.rows.slice(0, 2) ?? []) expect(engine.mock.lastCall?.[1].goal).toContain(value);
   });
 
   it("the card of a move shows where the visit goes, not only where it is", async () => {
     const goal = "from 2033-05-02 09:00 to 2033-05-03 14:30";
     await run("run_pms_workflow", { user_request: "move it", goal, workflow_name: "Move visit", writes: true });
-    expect(cards[0]?.rows).toEqual([
+    expect(cards[0]?.rows.slice(2)).toEqual([
       { label: "Date", value: "Monday 2 May 2033 / Tuesday 3 May 2033" },
       { label: "Time", value: "9:00 am / 2:30 pm" },
     ]);

@@ -1,5 +1,4 @@
 // Any task that can be said in words, done on screen.
-import { isDeepStrictEqual } from "node:util";
 import { clip, cut, oneLine } from "../../../../../shared/text.ts";
 import { mintRunId } from "../../../../watchtower/runIds.ts";
 import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
@@ -12,7 +11,7 @@ import { unavailable } from "../reads/unavailable.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";
 import { DECLINED } from "../writes/approval.ts";
 import { launchScreenRun } from "./screenRun.ts";
-import { composeWorkflowGoal, fittedToGoal } from "./workflowGoal.ts";
+import { composeWorkflowGoal, fitsGoal, fittedToGoal } from "./workflowGoal.ts";
 
 type Workflow = ReturnType<typeof readWorkflow>;
 
@@ -43,10 +42,8 @@ export const runRunPmsWorkflow: Tool = async (input, ctx) => {
       announceHandoff(draft);
       return answered({ success: false, ...HANDED_TO_STAFF });
     }
-    // The card must not promise a patient or a time that is cut off before the engine hears of it.
-    if (!isDeepStrictEqual(draft.rows, approvalRowsForWorkflow(fittedToGoal(workflow), draft.kind))) {
-      throw new Error(TOO_LONG);
-    }
+    // Cut short, "all but the last" would be all.
+    if (!fitsGoal(workflow)) throw new Error(TOO_LONG);
     if (!(await requireAskAnythingApproval(draft, ctx.voided))) return answered({ success: false, ...DECLINED });
     ctx.onWrite();
   }
@@ -72,14 +69,13 @@ function readWorkflow(input: ToolInput) {
 }
 
 function draftFor({ runId, userRequest, resolved, goal, name }: Workflow): ApprovalDraft {
-  const kind = classifyChangeKind({ workflowName: name, goal: userRequest, resolved });
   return {
     toolName: "run_pms_workflow",
     input: { goal, workflow_name: name, writes: true },
     reason: `Do this in your practice software — ${clip(userRequest)}`,
     summary: clip(userRequest, 160),
-    kind,
-    rows: approvalRowsForWorkflow({ userRequest, resolved }, kind),
+    kind: classifyChangeKind({ workflowName: name, goal: userRequest, resolved }),
+    rows: approvalRowsForWorkflow(fittedToGoal({ userRequest, resolved })),
     runId,
   };
 }

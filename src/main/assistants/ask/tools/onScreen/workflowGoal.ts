@@ -1,4 +1,5 @@
 // What the engine is told to do: the person's own words, and nothing beside them but resolved facts.
+import { isDeepStrictEqual } from "node:util";
 import { cut, oneLine } from "../../../../../shared/text.ts";
 
 const WORKFLOW_GOAL_MAX = 600;
@@ -16,13 +17,17 @@ export function composeWorkflowGoal(words: Words): string {
 }
 
 /** As much of both as the engine is told. Where the goal would be too long, the facts give way. */
-export function fittedToGoal({ userRequest = "", resolved = "" }: Words): Words {
-  const withFactsOf = (most: number) => ({
-    userRequest: collapse(userRequest, USER_REQUEST_MAX),
-    resolved: collapse(resolved, most),
-  });
-  const excess = goalOf(withFactsOf(RESOLVED_MAX)).length - WORKFLOW_GOAL_MAX;
-  return withFactsOf(RESOLVED_MAX - Math.max(0, excess));
+export function fittedToGoal(words: Words): Words {
+  const excess = goalOf(collapsed(words, USER_REQUEST_MAX, RESOLVED_MAX)).length - WORKFLOW_GOAL_MAX;
+  return collapsed(words, USER_REQUEST_MAX, RESOLVED_MAX - Math.max(0, excess));
+}
+
+export function fitsGoal(words: Words): boolean {
+  return isDeepStrictEqual(fittedToGoal(words), collapsed(words));
+}
+
+function collapsed({ userRequest = "", resolved = "" }: Words, requestMax = Infinity, resolvedMax = Infinity): Words {
+  return { userRequest: collapse(userRequest, requestMax), resolved: collapse(resolved, resolvedMax) };
 }
 
 function goalOf({ userRequest, resolved }: Words): string {
