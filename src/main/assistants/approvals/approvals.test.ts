@@ -25,6 +25,7 @@ it.each([
   ["", "she moved: change the appointment reminder address", "message_to_patient"],
   ["", "she has moved, her address is now 12 Elm Street", "other"],
   ["", "move Owen Whitford to Inactive", "other"],
+  ["", "book Owen, and set Priya Raman to Deceased", "other"],
   ["", "change the date of birth to 1957-11-02", "other"],
   ["", "move Peggy to Thursday", "reschedule"],
   ["", "in his chart, change the address", "other"],

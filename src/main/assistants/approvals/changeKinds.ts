@@ -2,7 +2,6 @@
 import { isAlwaysAskKind } from "../../../shared/approvals.ts";
 import type { ChangeKind } from "../../../shared/channels/clinic/askAnything.ts";
 import { oneLine } from "../../../shared/text.ts";
-import { WEEKDAYS } from "./datesAndTimes.ts";
 
 const KIND_OF_TOOL = new Map<string, ChangeKind>([
   ["append_clinical_note", "note"],
@@ -11,15 +10,11 @@ const KIND_OF_TOOL = new Map<string, ChangeKind>([
 ]);
 
 const VISIT = "(?:appointments?|appts?|visits?)";
-const TIME = `${VISIT}|time|day|week|month|today|tomorrow|morning|afternoon|noon|${WEEKDAYS.join("|")}|\\d+(?::\\d+| ?[ap]m)`;
-/** Where "book" and "schedule" and "chart" say what to do: "please book Owen", but not "the schedule for Friday". */
-const order = (verbs: string) =>
-  `(?<=^|[,.;:!?] |\\b(?:please|and|then|to|you|we) )(?:${verbs})(?= (?!(?:at|for|from|in|is|of|on|so|to|with)\\b))`;
+/** "Please book Owen", but not "the schedule for Friday": nearly every request names a visit. */
+const BOOK =
+  "(?<=^|[,.;:!?] |\\b(?:please|and|then|to|you|we) )(?:book|schedule)(?= (?!(?:at|for|from|in|is|of|on|so|to|with)\\b))";
 
-/**
- * The first that matches holds, so what is always confirmed stands before what may be granted. That is recognised by
- * what is to be done: nearly every request names a visit or a chart, and "she has moved" changes an address.
- */
+/** The first that matches holds, so what is always confirmed stands before what may be granted. */
 const RULES = [
   rule("clinic_config", [
     "setup|preferences?|definitions?|security|fee schedules?|clinic settings?|configuration|configure|permissions?",
@@ -43,17 +38,20 @@ const RULES = [
     `brok(?:e|en) (?:[^ ,.;]+ ){0,2}${VISIT}|${VISIT}(?:(?:(?!tooth|teeth).)* (?:as|to)| is| was) broken`,
   ]),
   rule("reschedule", [
-    `re-?schedule|re-?book|(?:move|bump|shift|push)(?= .*\\b(?:${TIME}))`,
-    "change (?:the )?(?:time|date|day)(?! of birth)",
+    // Who "has moved" has another address.
+    "re-?schedule|re-?book|move|bump|shift|push (?:back|out|to)|change (?:the )?(?:time|date|day)",
   ]),
-  rule("booking", [order("book|schedule")]),
+  rule("booking", [BOOK]),
   rule("note", ["notes?|comments?|remarks?"]),
   rule("chart_entry", [
-    `${order("chart")}|charting`,
-    "procedures?|(?:treatment|tx) plans?|conditions?|restorations?|perio(?:dontal)?",
+    "chart(?:ing|ed)?|procedures?|(?:treatment|tx) plans?|conditions?|restorations?|perio(?:dontal)?",
     "attach (?:a |the )?code|d\\d{4}|odontogram|findings?",
   ]),
 ];
+
+/** What no grant may carry along, as in "book Owen, and set Priya to Inactive". */
+const SOMETHING_ELSE =
+  /\b(?:set|mark|update|edit|merge|archived?|inactive|deceased|change (?!(?:the )?(?:time|date|day)\b(?! of birth)))/i;
 
 interface Change {
   toolName?: string;
@@ -69,7 +67,8 @@ export function classifyChangeKind({ toolName = "", workflowName = "", goal = ""
   const ofTool = KIND_OF_TOOL.get(toolName.trim());
   if (ofTool) return ofTool;
   const ofGoal = kindOf(goal);
-  return [kindOf(workflowName), ofGoal, kindOf(resolved)].find(isAlwaysAskKind) ?? ofGoal;
+  const alwaysAsked = [kindOf(workflowName), ofGoal, kindOf(resolved)].find(isAlwaysAskKind);
+  return alwaysAsked ?? (SOMETHING_ELSE.test(`${goal} ${resolved}`) ? "other" : ofGoal);
 }
 
 function kindOf(text: string): ChangeKind {

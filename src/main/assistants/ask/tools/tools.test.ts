@@ -233,7 +233,8 @@ describe("on screen", () => {
     await run("run_pms_workflow", { ...BOOK, user_request: "Mark the 9:00 appointment as broken" });
     expect(cards).toMatchObject(Array(3).fill({ kind: "break_or_delete", allowScopes: ["once"] }));
     await run("run_pms_workflow", { ...BOOK, user_request: "Set Owen Whitford to Inactive" });
-    expect(cards[3]).toMatchObject({ kind: "other", allowScopes: ["once"] });
+    await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford; then set Priya Raman to Deceased" });
+    expect(cards.slice(3)).toMatchObject(Array(2).fill({ kind: "other", allowScopes: ["once"] }));
   });
 
   it("the card shows all that the engine is told", async () => {
