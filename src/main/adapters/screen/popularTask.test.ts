@@ -163,6 +163,16 @@ describe("a popular task", () => {
     expect([painted, changesInPms(home).length]).toEqual([[], changes]);
   });
 
+  it.each([
+    ["write-note", note, "Note added to the chart"],
+    ["write-note", { ...note, allowWrite: "true" }, "writing a note finished"],
+    ["chart-write", { patient, plan: { items: [{ id: "a" }] } }, "charting clinical findings finished"],
+    ["open-patient", { patient }, "Patient chart opened"],
+  ] as const)("%s with %j is headed by what it did", async (taskId, params, headline) => {
+    await fromPage(taskId, params);
+    expect(painted.at(-1)).toMatchObject({ kind: "settle", headline });
+  });
+
   it("gives the engine no file that its caller names", async () => {
     const planFile = join(home, "practice-engine.json");
     wish(home, { paceMs: 1, ...{ items: [{ id: "smuggled" }] } });

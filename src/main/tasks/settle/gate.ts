@@ -69,8 +69,11 @@ export function settleCardMandatory(run: {
   return !run.remote && Boolean(run.humanAtInvoke || run.sawHumanActivity);
 }
 
-export function settleHeadline(taskId: string, label = ""): string {
-  return CARDS.get(taskId)?.headline ?? (label.trim() ? `${label.trim()} finished` : "The task finished");
+/** A write that was only rehearsed is not told as one. */
+export function settleHeadline(taskId: string, label = "", rehearsed = false): string {
+  const card = CARDS.get(taskId);
+  if (card && (card.risk === "read" || !rehearsed)) return card.headline;
+  return label.trim() ? `${label.trim()} finished` : "The task finished";
 }
 
 export function settleQuestion(taskId: string): string {

@@ -41,6 +41,8 @@ const SETTLE_FLEET_CODES = {
 export interface SettleInput extends FinishedJob {
   /** The headline of a task that has none of its own. */
   taskLabel: string;
+  /** The engine had no leave to change anything. */
+  rehearsed?: boolean;
   /** The web app isn't told when the card of a read goes unanswered. */
   isRead: boolean;
   mandatory?: boolean;
@@ -76,7 +78,7 @@ async function askForVerdict(run: SettleInput, { paint }: Panes) {
   const mandatory = run.mandatory === true;
   paint({
     kind: "settle",
-    headline: settleHeadline(run.taskId, run.taskLabel),
+    headline: settleHeadline(run.taskId, run.taskLabel, run.rehearsed),
     detail: settleQuestion(run.taskId),
     dwellMs: SETTLE_DWELL_MS,
     settledAtMs: Date.now(),

@@ -24,6 +24,7 @@ export function settleInputOf(run: TaskRun, screen: PmsScreen, result: PopularTa
     plannerTaskId,
     runId: run.engineJobId ?? result.receiptId ?? cfg.runId ?? mintSettleRunId(),
     taskLabel: run.label,
+    rehearsed: params.allowWrite !== true,
     isRead: isReadRun(cfg.taskId, params),
     mandatory: settleCardMandatory(person),
     riskClass: riskClassOf(run),

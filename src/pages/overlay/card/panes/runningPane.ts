@@ -1,5 +1,6 @@
 import type { RunningState } from "../../../../shared/chrome/overlayState.ts";
 import type { LaneChip } from "../../../../shared/runs/lane.ts";
+import { capitalised } from "../../../../shared/text.ts";
 import { disable, offer, setLine, setText } from "../../../shared/dom.ts";
 import { byId } from "../../../shared/page.ts";
 import { tarnel, tell } from "../../../shared/tarnel.ts";
@@ -52,9 +53,9 @@ export function leaveRun(): void {
   finishActions.hidden = true;
 }
 
-/** What came of the run takes the place of its title; the timeline stays as the run left it. */
+/** What came of the run, which may be named in small letters, takes the place of its title; the timeline stays. */
 export function paintResult(headline: string | undefined): void {
-  setText(title, headline || "Successfully completed automation");
+  setText(title, capitalised(headline || "Successfully completed automation"));
   showPane("running");
 }
 
