@@ -3,7 +3,8 @@ import { join } from "node:path";
 import { isJsonObject, numberOr } from "../../shared/json.ts";
 import { CUACancelledError, CUAFailureError } from "./errors.ts";
 import { parseWholeJsonObject } from "./output/result.ts";
-import { type CuaRunOptions, type CuaRunResult, runCUACommand } from "./run/command.ts";
+import { RAN_TOO_LONG } from "./output/sentences.ts";
+import { type CuaRunOptions, runCUACommand, runCUAWork } from "./run/command.ts";
 
 /** What a chart walk left. */
 export interface ExportResult {
@@ -33,7 +34,9 @@ export async function runImportTodaysChartsWorkflow(walk: ChartWalk): Promise<Ex
   const args = [workflow, "--pms", pmsId, "--pms-version", pmsVersion, "--output", outputPath, ...focusArgs(focusHwnd)];
   const run = await runCUACommand(args, { ...options, watchtower: { task: workflow, pmsId, lane: "chart_walk" } });
   const result = parseWholeJsonObject(run.stdout);
-  if (!result && !run.cancelled) throw noResult(workflow, run);
+  if (!result && !run.cancelled) {
+    throw run.signal ? new CUACancelledError(workflow, run.signal) : new CUAFailureError(workflow, run);
+  }
   const summary = result?.summary;
   return {
     success: result?.success === true,
@@ -51,6 +54,10 @@ export interface ChartOdontogramResult {
   completed: number;
   items: unknown[];
   error?: string;
+  /** More may stand in the chart than was counted. */
+  brokeOff?: true;
+  /** The program itself ended the run. */
+  cancelled?: true;
 }
 
 /** Writes charted findings into Open Dental on screen, from a plan file. */
@@ -65,12 +72,12 @@ export async function runChartOdontogramWorkflow(
   const { planPath, pmsVersion, focusHwnd, ...options } = write;
   const workflow = "chart-odontogram";
   const pms = ["--pms", "opendental", "--pms-version", pmsVersion];
-  const run = await runCUACommand(
-    [workflow, ...pms, "--plan-file", planPath, "--allow-write", ...focusArgs(focusHwnd)],
-    { ...options, watchtower: { task: workflow, pmsId: "opendental", lane: "od_write" } },
-  );
-  const result = parseWholeJsonObject(run.stdout);
-  if (!result) throw noResult(workflow, run);
+  const run = await runCUAWork([workflow, ...pms, "--plan-file", planPath, "--allow-write", ...focusArgs(focusHwnd)], {
+    ...options,
+    watchtower: { task: workflow, pmsId: "opendental", lane: "od_write" },
+  });
+  const silence = run.timedOut ? RAN_TOO_LONG : "charting did not report a result";
+  const result = parseWholeJsonObject(run.stdout) ?? { error: silence };
   const error = textOrNull(result.error);
   return {
     success: result.success === true,
@@ -78,6 +85,8 @@ export async function runChartOdontogramWorkflow(
     completed: numberOr(result.completed, 0),
     items: Array.isArray(result.items) ? result.items : [],
     ...(error && { error }),
+    ...(run.brokeOff && { brokeOff: true }),
+    ...(run.cancelled && { cancelled: true }),
   };
 }
 
@@ -93,12 +102,6 @@ export function scheduleSidecarPath(jsonlPath: string): string {
 
 export function focusArgs(hwnd: string | null | undefined): string[] {
   return hwnd ? ["--focus-hwnd", hwnd] : [];
-}
-
-function noResult(workflow: string, run: CuaRunResult): Error {
-  // Windows ends a process without a signal.
-  if (run.cancelled || run.signal) return new CUACancelledError(workflow, run.signal ?? "SIGKILL");
-  return new CUAFailureError(workflow, run);
 }
 
 function textOrNull(value: unknown): string | null {

@@ -59,6 +59,8 @@ export interface PopularTaskResult {
   partial: boolean;
   cancelled?: true;
   cancelReason?: "user" | "teach";
+  /** It failed, and nobody knows how far it got: what it was to change may have been changed. */
+  brokeOff?: true;
   rows?: Record<string, unknown>[];
   rowCount?: number;
   mode?: string;

@@ -29,6 +29,18 @@ export function publicFailureDetail(detail: string, mayHaveWritten = true): stri
   return mayHaveWritten ? stopped : `${stopped} Nothing was changed in your practice software.`;
 }
 
+export const RAN_TOO_LONG = "The automation ran too long and was stopped.";
+
+/**
+ * Ends every account of a run that was allowed to write and broke off: whoever took it for a plain failure would make
+ * the change again. `whereToLook` is null for a run that leaves no doubt.
+ */
+export function withDoubt(said: string, whereToLook: string | null): string {
+  return whereToLook
+    ? `${said} The change may have been made: check ${whereToLook} before you try again.`.trim()
+    : said;
+}
+
 const INTERNAL_MARKERS = [
   /^\[[\w.:-]+\]/, // a leading tag
   /Traceback \(most recent call last\)|^\s*File ".+", line \d+/m,

@@ -21,7 +21,7 @@ import { spawnEngine } from "../process/spawnEngine.ts";
 import { cancelEngineWarmup } from "../warmup/engineWarmup.ts";
 import { openCloudLane } from "./cloudLane.ts";
 import { fileRun, reportEngineIncident } from "./ending/fileRun.ts";
-import { classifyWatchdogOutcome, failureOf, type RunLabels } from "./ending/outcome.ts";
+import { classifyWatchdogOutcome, failureOf, hasBrokenOff, type RunLabels } from "./ending/outcome.ts";
 import { Hearing } from "./Hearing.ts";
 import { noteScreenRun, takePostRunLines } from "./runTrace.ts";
 
@@ -66,7 +66,13 @@ export interface CuaRunResult {
   stderr: string;
   /** Why the program itself ended the run, if it did. */
   cancelled: CancelReason | null;
+  /** Its time limit ended it. What it had printed by then counts for nothing. */
+  timedOut: boolean;
+  /** Nobody knows how far it got. */
+  brokeOff: boolean;
 }
+
+const NOT_STARTED = { exitCode: -1, signal: null, stdout: "", stderr: "", timedOut: false, brokeOff: false };
 
 const DEFAULT_TIMEOUT_MS = 5 * 60_000;
 
@@ -88,6 +94,13 @@ const COMMANDS_OFF_SCREEN = new Set([
  * can't be started, and when the time limit passes.
  */
 export async function runCUACommand(args: string[], options: CuaRunOptions = {}): Promise<CuaRunResult> {
+  const run = await runCUAWork(args, options);
+  if (run.timedOut) throw new CUATimeoutError(args, options.timeoutMs ?? DEFAULT_TIMEOUT_MS);
+  return run;
+}
+
+/** The same for work that may change something: however it ended, its caller has to account for it. */
+export async function runCUAWork(args: string[], options: CuaRunOptions = {}): Promise<CuaRunResult> {
   const run = enterRun(options.stop);
   const filing: Filing = { report: null };
   try {
@@ -97,7 +110,7 @@ export async function runCUACommand(args: string[], options: CuaRunOptions = {})
     const cloudLane = await openCloudLane();
     try {
       refuseDuringRepair();
-      if (run.cancelled) return { exitCode: -1, signal: null, stdout: "", stderr: "", cancelled: run.cancelled };
+      if (run.cancelled) return { ...NOT_STARTED, cancelled: run.cancelled };
       return await runEngine(args, options, { run, labels, runtime, cloudLane: cloudLane.env, filing });
     } finally {
       cloudLane.close();
@@ -177,14 +190,15 @@ async function runEngine(args: string[], options: CuaRunOptions, prepared: Prepa
 
   filing.report = recordEnd(end, { heard, journal, labels, startedAt, personEnded: run.cancelled !== null, options });
   if (end.spawnError) throw new CUAUnavailableError(end.spawnError);
-  if (end.timedOut) throw new CUATimeoutError(args, timeoutMs);
-  return {
+  const ended = {
     exitCode: end.exitCode ?? -1,
     signal: end.signal,
-    stdout: heard.stdout,
+    stdout: end.timedOut ? "" : heard.stdout,
     stderr: heard.stderr,
     cancelled: run.cancelled,
+    timedOut: end.timedOut,
   };
+  return { ...ended, brokeOff: hasBrokenOff(ended) };
 }
 
 interface EndedRun {

@@ -8,9 +8,9 @@ import { locatePms } from "../../adapters/catalogue/windows.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { messageOf } from "../../base/log.ts";
 import { CUACancelledError, CUATimeoutError } from "../../engine/errors.ts";
+import { RAN_TOO_LONG, withDoubt } from "../../engine/output/sentences.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { BUSY } from "../../tasks/popular/admission.ts";
-import { TIMED_OUT } from "../../tasks/popular/ending/engineVerdict.ts";
 import { windowClosedDetail } from "../../tasks/popular/watchdog.ts";
 import { UNFINISHED } from "../../tasks/screen/stoppedRun.ts";
 import { detailCode, runTaskOutcome } from "./outcome.ts";
@@ -48,10 +48,10 @@ it.each<[string, () => string | undefined | Promise<string | undefined>]>([
   ["pms_not_running", () => run("cleardent")],
   ["pms_window_absent", async () => (await locatePms(tracker, "agenda")).availabilityNoneMessage],
   ["pms_hung", whileHung],
-  ["pms_window_closed", () => windowClosedDetail("Tracker")],
+  ["pms_window_closed", () => withDoubt(windowClosedDetail("Tracker"), "the patient's chart")],
   ["needs_attended", () => whileUnproven({})],
   ["unattended_refused", () => whileUnproven({ unattended: true })],
-  ["timeout", () => TIMED_OUT.detail],
+  ["timeout", () => withDoubt(RAN_TOO_LONG, "Tracker")],
   ["timeout", () => new CUATimeoutError(["cancel"], 5).message],
   ["cancelled", () => new CUACancelledError("do-task", "SIGTERM").message],
   ["other", () => UNFINISHED],

@@ -1,10 +1,9 @@
 // The engine's part of a popular task: its command line, its lines as they come, and how it ended.
 import { log } from "../../base/log.ts";
-import { CUATimeoutError } from "../../engine/errors.ts";
 import { validateFocusTarget } from "../../engine/handOff/focus.ts";
 import { parseLastJsonObject } from "../../engine/output/result.ts";
 import { parseFieldObserved, parseLaneEvent } from "../../engine/output/stepLines.ts";
-import { type CuaRunOptions, type CuaRunResult, runCUACommand } from "../../engine/run/command.ts";
+import { type CuaRunOptions, type CuaRunResult, runCUAWork } from "../../engine/run/command.ts";
 import { engineAtLeast } from "../../engine/version/versionInfo.ts";
 import type { WindowHandle } from "../../platform/contract.ts";
 import { JobRun } from "../screen/JobRun.ts";
@@ -25,8 +24,7 @@ import type { WindowTrace } from "./windowTrace.ts";
 const TRACE_JSONL_MAX_BYTES = 8 * 1024 * 1024;
 
 export interface EngineEnd {
-  /** What the engine left; nothing when its time ran out. */
-  output: CuaRunResult | null;
+  output: CuaRunResult;
   /** The watchdog ended it. */
   windowClosed: boolean;
   /** The window that it worked in. */
@@ -54,7 +52,7 @@ export async function runTaskEngine(run: TaskRun, screen: PmsScreen, trace: Wind
 
   try {
     const output = await run.job.drive(screen, { env: taskEnvironment(run), read }, (options) =>
-      runCUACommand(args, {
+      runCUAWork(args, {
         ...options,
         ...journalOptions(run, trace),
         timeoutMs: taskTimeoutMs(taskId),
@@ -75,9 +73,6 @@ export async function runTaskEngine(run: TaskRun, screen: PmsScreen, trace: Wind
       }),
     );
     return { output, windowClosed, hwnd };
-  } catch (error) {
-    if (!(error instanceof CUATimeoutError)) throw error;
-    return { output: null, windowClosed, hwnd };
   } finally {
     questions.close();
     screen.endSteps();

@@ -2,7 +2,8 @@ import type { BookingResult } from "../../../../shared/records/schedule.ts";
 import type { BookingRequest } from "../../../../shared/records/writes.ts";
 import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { parseLastJsonObject } from "../../../engine/output/result.ts";
-import { runCUACommand } from "../../../engine/run/command.ts";
+import { RAN_TOO_LONG, withDoubt } from "../../../engine/output/sentences.ts";
+import { type CuaRunResult, runCUAWork } from "../../../engine/run/command.ts";
 import { flagWith } from "../../../engine/run/flagWith.ts";
 import { type PmsScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
 import type { ScreenPms } from "../screenPms.ts";
@@ -36,44 +37,43 @@ async function book(pms: ScreenPms, booking: ScreenBooking): Promise<BookingResu
   const who = booking.patientName || `patient ${booking.patientId}`;
   const work = { pauseLabel: `${pms.pmsId}-booking`, echoTag: "cua-book", availability };
   return withPmsScreen(pms, work, async (screen) => {
-    const { stopped, ...result } = await runBooking(pms, screen, booking, who);
+    const run = await runBooking(pms, screen, booking, who);
+    const result = resultOf(run);
     if (result.success) {
       await screen.showSuccess({ headline: `Booked in ${displayName}`, detail: `${who} at ${booking.time}.` });
-    } else {
-      leaveFailure(screen, {
-        headline: "Couldn't complete the booking",
-        detail: result.detail,
-        mayHaveWritten: true,
-        stopped,
-      });
+      return result;
     }
-    return result;
+    const whereToLook = run.brokeOff ? "the schedule" : null;
+    leaveFailure(screen, {
+      headline: "Couldn't complete the booking",
+      detail: result.detail,
+      mayHaveWritten: true,
+      whereToLook,
+      stopped: run.cancelled !== null,
+    });
+    return { ...result, detail: withDoubt(result.detail, whereToLook) };
   });
 }
 
-async function runBooking(
-  pms: ScreenPms,
-  screen: PmsScreen,
-  booking: ScreenBooking,
-  who: string,
-): Promise<BookingResult & { stopped: boolean }> {
+async function runBooking(pms: ScreenPms, screen: PmsScreen, booking: ScreenBooking, who: string) {
   const provider = booking.provider ? ` with ${booking.provider}` : "";
   const title = `Booking ${who} at ${booking.time}${provider}`;
   const options = await beginStep(screen, { id: "booking", title, env: { CORVANE_CUA_STUB: "0" } });
-  const run = await runCUACommand(bookingCommand(pms, booking, screen.hwnd), {
+  return runCUAWork(bookingCommand(pms, booking, screen.hwnd), {
     ...options,
     timeoutMs: BOOKING_TIMEOUT_MS,
     watchtower: { pmsId: pms.pmsId },
   });
-  const stopped = run.cancelled !== null;
-  const result = parseLastJsonObject(run.stdout);
-  if (!result) return { success: false, detail: "booking did not report a result", stopped };
+}
+
+function resultOf({ stdout, timedOut }: CuaRunResult): BookingResult {
+  const result = parseLastJsonObject(stdout);
+  if (!result) return { success: false, detail: timedOut ? RAN_TOO_LONG : "booking did not report a result" };
   const { success, detail, apptId } = result;
   return {
     success: success === true,
     detail: detail == null ? "" : String(detail),
     ...(apptId != null && { apptId: String(apptId) }),
-    stopped,
   };
 }
 

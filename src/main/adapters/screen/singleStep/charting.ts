@@ -3,6 +3,7 @@ import { counted } from "../../../../shared/text.ts";
 import { chartsTempDir, discardFiles } from "../../../base/files/folders.ts";
 import { writeWhole } from "../../../base/files/wholeFile.ts";
 import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
+import { withDoubt } from "../../../engine/output/sentences.ts";
 import { type ChartOdontogramResult, runChartOdontogramWorkflow } from "../../../engine/workflows.ts";
 import { type PmsScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
 import type { OdontogramWritePlan } from "../../openDental/charting/plan/writePlan.ts";
@@ -22,18 +23,26 @@ export async function chartOnScreen(pms: ScreenPms, plan: OdontogramWritePlan): 
   const work = { pauseLabel: `${pms.pmsId}-charting`, echoTag: "cua-chart", availability };
   return withPmsScreen(pms, work, async (screen) => {
     const result = await enterFindings(pms, screen, plan);
-    const { attempted, completed, error = "" } = result;
+    const { attempted, completed, error = "", brokeOff, cancelled: stopped } = result;
+    const whereToLook = brokeOff ? "the patient's chart" : null;
     if (completed > 0) {
       await screen.showSuccess({
         headline: `Charted in ${displayName}`,
-        detail: `${completed} of ${counted(attempted, "item")} written on-screen; verifying…`,
+        detail: withDoubt(`${completed} of ${counted(attempted, "item")} written on-screen; verifying…`, whereToLook),
         ...((!result.success || completed < attempted) && { incomplete: true }),
       });
     } else {
-      const otherwise = "The writer completed no items — falling back to the direct write.";
-      leaveFailure(screen, { headline: "Couldn't chart on-screen", detail: error, otherwise, mayHaveWritten: true });
+      const otherwise = whereToLook ? undefined : "The writer completed no items — falling back to the direct write.";
+      leaveFailure(screen, {
+        headline: "Couldn't chart on-screen",
+        detail: error,
+        otherwise,
+        mayHaveWritten: true,
+        whereToLook,
+        stopped,
+      });
     }
-    return result;
+    return whereToLook ? { ...result, error: withDoubt(error, whereToLook) } : result;
   });
 }
 

@@ -1,5 +1,5 @@
 // Work that the overlay shows as one step with the engine's thoughts under it. It has no second try and no correction.
-import { publicFailureDetail } from "../../../engine/output/sentences.ts";
+import { publicFailureDetail, withDoubt } from "../../../engine/output/sentences.ts";
 import type { PmsScreen, ScreenEngineOptions } from "../../../tasks/screen/pmsScreen.ts";
 import { StepTimeline } from "../../../tasks/screen/StepTimeline.ts";
 import { stoppedDetail, UNFINISHED } from "../../../tasks/screen/stoppedRun.ts";
@@ -30,16 +30,19 @@ interface Failure {
   /** Stands in when the engine said nothing. */
   otherwise?: string;
   mayHaveWritten: boolean;
+  /** Where to look for what it may have changed. */
+  whereToLook?: string | null;
   stopped?: boolean;
 }
 
 /** Leaves the failure on screen until it is dismissed; the program's windows come back at once. */
 export function leaveFailure(screen: PmsScreen, failure: Failure): void {
-  const { headline, detail, otherwise = UNFINISHED, mayHaveWritten, stopped } = failure;
+  const { headline, detail, otherwise = UNFINISHED, mayHaveWritten, whereToLook = null, stopped } = failure;
+  const said = stopped ? stoppedDetail(screen) : (publicFailureDetail(detail, mayHaveWritten) ?? otherwise);
   const dismissed = screen.showFailure({
     kind: "error",
     headline,
-    detail: stopped ? stoppedDetail(screen) : (publicFailureDetail(detail, mayHaveWritten) ?? otherwise),
+    detail: withDoubt(said, whereToLook),
     canRetry: false,
     ...(stopped && { stopped }),
   });

@@ -10,7 +10,6 @@ import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts"
 import { type Database, openDatabase } from "../../../adapters/openDental/connection/database.ts";
 import { adapterRegistry, openDental } from "../../../adapters/registry.ts";
 import { saveSettings } from "../../../base/settings.ts";
-import { silentEngineVerdict, TIMED_OUT } from "../../../tasks/popular/ending/engineVerdict.ts";
 import { approveAskAnythingTool, setAskAnythingApprovalSink } from "../../approvals/gate.ts";
 import type { ToolInput } from "../../chat/tools.ts";
 import { summarizeToolResult } from "../notices.ts";
@@ -257,16 +256,11 @@ describe("on screen", () => {
     ]);
   });
 
-  it.each<[string, Partial<PopularTaskResult>, boolean]>([
-    ["died", silentEngineVerdict("write-note", ""), true],
-    ["ran too long", TIMED_OUT, true],
-    ["was stopped", { cancelled: true, engine: "current" }, true],
-    ["was stopped before it began", { cancelled: true }, false],
-    ["said no", { engine: "current" }, false],
-  ])("a write whose engine %s says whether it may stand", async (_, end, mayStand) => {
-    engineAnswers({ ...end, success: false });
-    const told = [await run("append_clinical_note", NOTE), await run("run_pms_workflow", BOOK)];
-    expect(told.map((answer) => JSON.stringify(answer).includes("may have been"))).toEqual([mayStand, mayStand]);
+  it("a note whose run broke off is no plain failure", async () => {
+    engineAnswers({ success: false, detail: "Check the chart.", brokeOff: true });
+    expect(await run("append_clinical_note", NOTE)).toMatch(/^Check the chart\. Do not send it again/);
+    engineAnswers({ success: false, detail: "The chart is locked." });
+    expect(await run("append_clinical_note", NOTE)).toEqual({ applied: false, detail: "The chart is locked." });
   });
 
   it("only a true lets the engine write, and its answer is bounded", async () => {

@@ -1,4 +1,5 @@
 import { type CuaFailureClassification, classifyCuaFailure } from "../../../watchtower/incidents/classifyFailure.ts";
+import { parseLastJsonObject } from "../../output/result.ts";
 import type { RunEnd } from "../../process/ending.ts";
 import type { Hearing } from "../Hearing.ts";
 
@@ -37,6 +38,22 @@ export function failureOf(end: RunEnd, outcome: WatchdogOutcome, heard: Hearing)
     agentActionCount: heard.agentActionCount,
     msSinceLastAgentAction: heard.lastAgentActionAt && Date.now() - heard.lastAgentActionAt,
   });
+}
+
+/** The last words of an engine that refused its command line, as Python's argparse has them. */
+const REFUSED_CALL = /: error: [^\n]*\n*$/;
+
+/** Whether nobody knows how far a run got: it left no result, or was ended or died and told of no success. */
+export function hasBrokenOff(run: {
+  exitCode: number;
+  signal: string | null;
+  cancelled: string | null;
+  stdout: string;
+  stderr: string;
+}): boolean {
+  const result = parseLastJsonObject(run.stdout);
+  if (result) return !result.success && (run.cancelled ?? run.signal) !== null;
+  return run.exitCode !== 2 || !REFUSED_CALL.test(run.stderr);
 }
 
 /** What the run was about, as journals and incidents name it. */

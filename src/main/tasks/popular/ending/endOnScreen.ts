@@ -2,7 +2,7 @@
 import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { counted } from "../../../../shared/text.ts";
 import { localDay } from "../../../base/time/localDay.ts";
-import { publicFailureDetail } from "../../../engine/output/sentences.ts";
+import { publicFailureDetail, withDoubt } from "../../../engine/output/sentences.ts";
 import { recordPostRunLine } from "../../../engine/run/runTrace.ts";
 import { ESC_STOP_DETAIL, ESC_STOP_HEADLINE } from "../../../overlay/activity/escStop.ts";
 import { overlayIsAgentChrome } from "../../../overlay/current.ts";
@@ -35,7 +35,7 @@ export async function endOnScreen(run: TaskRun, screen: PmsScreen, end: EngineEn
 
   const detail = outcome.success
     ? outcome.detail || successDetail(run, outcome)
-    : `${outcome.detail || UNFINISHED}${salvageNote(outcome)}`;
+    : accountOf(run, outcome, outcome.detail || UNFINISHED);
   const askKind = emptyDayAskKind(outcome, {
     params: run.params,
     canAsk: run.startedByPerson && !unattended && !screen.person.pressedEsc && screen.overlay.supportsSettle,
@@ -62,20 +62,19 @@ async function endWell(run: TaskRun, screen: PmsScreen, outcome: PopularTaskResu
 
 async function endBadly(run: TaskRun, screen: PmsScreen, outcome: PopularTaskResult): Promise<void> {
   if (outcome.cancelReason === "user") {
-    if (screen.person.pressedEsc) leaveEscPane(screen);
+    if (screen.person.pressedEsc) leaveEscPane(screen, withDoubt(ESC_STOP_DETAIL, whereToLook(run, outcome)));
     return;
   }
   const said = outcome.cancelled
     ? stoppedDetail(screen)
     : (publicFailureDetail(outcome.detail, mayWrite(run.cfg.taskId, run.params)) ?? UNFINISHED);
-  await leaveFailurePane(run, screen, outcome, `${said}${salvageNote(outcome)}`);
+  await leaveFailurePane(run, screen, outcome, accountOf(run, outcome, said));
 }
 
 /** The person wanted the screen for something else, and keeps the keyboard. */
-function leaveEscPane(screen: PmsScreen): void {
-  const words = { headline: ESC_STOP_HEADLINE, detail: ESC_STOP_DETAIL };
+function leaveEscPane(screen: PmsScreen, detail: string): void {
   const answered = screen.showFailure(
-    { kind: "error", ...words, canRetry: false, stopped: true },
+    { kind: "error", headline: ESC_STOP_HEADLINE, detail, canRetry: false, stopped: true },
     ESC_STOP_PANE_MAX_MS,
   );
   screen.leaveKeyboard();
@@ -84,9 +83,10 @@ function leaveEscPane(screen: PmsScreen): void {
 
 async function endWithoutWindow(run: TaskRun, screen: PmsScreen): Promise<PopularTaskResult> {
   const { taskId, displayName } = run.cfg;
-  const detail = windowClosedDetail(displayName);
+  const brokeOff = true;
+  const detail = withDoubt(windowClosedDetail(displayName), whereToLook(run, { brokeOff }));
   const salvaged = run.files.rows && readTaskRows(taskId, run.files.rows);
-  const result = { success: false, detail, taskId, partial: true, ...salvaged };
+  const result = { success: false, detail, taskId, partial: true, brokeOff, ...salvaged } as const;
   await leaveFailurePane(run, screen, result, detail);
   return result;
 }
@@ -123,7 +123,14 @@ function successDetail({ cfg: { displayName } }: TaskRun, result: PopularTaskRes
   return partial ? `${said} May be incomplete — the time limit cut the run short.` : said;
 }
 
-function salvageNote({ rowCount = 0 }: PopularTaskResult): string {
-  if (rowCount <= 0) return "";
-  return ` ${counted(rowCount, "row was", "rows were")} still captured before it stopped.`;
+/** Why a run failed, what it has brought all the same, and what it may have changed. */
+function accountOf(run: TaskRun, outcome: PopularTaskResult, why: string): string {
+  const { rowCount = 0 } = outcome;
+  const rows = rowCount > 0 ? ` ${counted(rowCount, "row was", "rows were")} still captured before it stopped.` : "";
+  return withDoubt(`${why}${rows}`, whereToLook(run, outcome));
+}
+
+function whereToLook({ cfg, params }: TaskRun, { brokeOff }: Pick<PopularTaskResult, "brokeOff">): string | null {
+  if (!brokeOff || !mayWrite(cfg.taskId, params)) return null;
+  return cfg.taskId === "write-note" || cfg.taskId === "chart-write" ? "the patient's chart" : cfg.displayName;
 }

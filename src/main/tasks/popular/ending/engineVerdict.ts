@@ -2,13 +2,14 @@
 
 import { isJsonObject } from "../../../../shared/json.ts";
 import type { PopularTaskId, PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
+import { RAN_TOO_LONG } from "../../../engine/output/sentences.ts";
 import { type EngineRow, fieldText } from "../../../engine/rows/engineRow.ts";
+import type { CuaRunResult } from "../../../engine/run/command.ts";
 import { coerceSkillTaskSignature } from "../../receipts/coerce.ts";
 
 type EngineVerdict = Omit<PopularTaskResult, "taskId">;
 
 const OLD_ENGINE = /invalid choice: '(?:chart-write|run-skill|do-task)'/;
-const NO_RESULT = "the task did not report a result";
 
 export function readEngineVerdict(said: EngineRow): EngineVerdict {
   const { mode, rows_count, expected_date, observed_date_label, date_verified } = said;
@@ -29,19 +30,12 @@ export function readEngineVerdict(said: EngineRow): EngineVerdict {
   };
 }
 
-export const TIMED_OUT: EngineVerdict = {
-  success: false,
-  detail: "The automation ran too long and was stopped.",
-  partial: true,
-};
-
-export function silentEngineVerdict(taskId: PopularTaskId, stderr: string): EngineVerdict {
+export function silentEngineVerdict(
+  taskId: PopularTaskId,
+  { timedOut, stderr }: Pick<CuaRunResult, "timedOut" | "stderr">,
+): EngineVerdict {
+  if (timedOut) return { success: false, partial: true, detail: RAN_TOO_LONG };
   return { success: false, partial: false, detail: OLD_ENGINE.test(stderr) ? updateNeeded(taskId) : noResult(stderr) };
-}
-
-/** The engine died, was stopped or lost its window in the middle of its work: how far it got nobody knows. */
-export function brokeOff({ success, partial, cancelled, engine, detail }: PopularTaskResult): boolean {
-  return !success && (partial || Boolean(cancelled && engine) || detail.startsWith(NO_RESULT));
 }
 
 function updateNeeded(taskId: PopularTaskId): string {
@@ -56,7 +50,7 @@ function updateNeeded(taskId: PopularTaskId): string {
 function noResult(stderr: string): string {
   const lines = stderr.split("\n").map((line) => line.trim());
   const tail = lines.filter(Boolean).slice(-3).join(" · ").slice(0, 500);
-  return `${NO_RESULT}${tail && ` — engine output: ${tail}`}`;
+  return `the task did not report a result${tail && ` — engine output: ${tail}`}`;
 }
 
 function coerceSkill(value: unknown): PopularTaskResult["skill"] {

@@ -13,20 +13,23 @@ import { coerceEmptyDay } from "../emptyDay/claim.ts";
 import type { EngineEnd } from "../engineRun.ts";
 import type { TaskRun } from "../TaskRun.ts";
 import { mayWrite, SCHEDULE_GRID_TASKS } from "../taskKinds.ts";
-import { readEngineVerdict, silentEngineVerdict, TIMED_OUT } from "./engineVerdict.ts";
+import { readEngineVerdict, silentEngineVerdict } from "./engineVerdict.ts";
 import { readTaskRows } from "./taskRows.ts";
 
 /** The result with the engine's own detail. */
 export async function readOutcome(run: TaskRun, { output, hwnd }: EngineEnd): Promise<PopularTaskResult> {
   const { taskId } = run.cfg;
-  const said = output && parseLastJsonObject(output.stdout);
-  const verdict = said ? readEngineVerdict(said) : output ? silentEngineVerdict(taskId, output.stderr) : TIMED_OUT;
+  const said = parseLastJsonObject(output.stdout);
+  const verdict = said ? readEngineVerdict(said) : silentEngineVerdict(taskId, output);
+  // An engine that ran out of its own time has done a part, and says so.
+  const brokeOff = !verdict.success && (output.brokeOff || verdict.partial);
   const outcome: PopularTaskResult = {
     ...(said?.receipt != null && (await keepReceipt(run, said.receipt))),
     ...verdict,
     taskId,
     engine: "current",
-    ...(output?.cancelled && { cancelled: true, cancelReason: output.cancelled }),
+    ...(output.cancelled && { cancelled: true, cancelReason: output.cancelled }),
+    ...(brokeOff && { brokeOff }),
     ...(run.files.rows && rowsOf(run, run.files.rows, verdict.rowCount)),
   };
   return said && SCHEDULE_GRID_TASKS.has(taskId) ? judgeSchedule(run, outcome, said, hwnd) : outcome;

@@ -1,12 +1,10 @@
 // A run on screen that the asking page follows.
 import type { RunStart, RunSummary } from "../../../../../shared/channels/clinic/askAnything.ts";
 import type { PopularTaskId, PopularTaskResult } from "../../../../../shared/runs/popularTasks.ts";
-import { brokeOff } from "../../../../tasks/popular/ending/engineVerdict.ts";
 import type { ScreenRunner } from "../adapters.ts";
 import type { AskToolContext } from "../tool.ts";
 
 const RUN_ROWS_CAP = 50;
-const MAY_STAND = "The change may have been made, wholly or in part: check before it is tried again.";
 
 /** The page is shown the run's `params`; the engine gets `unshown` too. */
 export async function launchScreenRun(
@@ -19,8 +17,7 @@ export async function launchScreenRun(
   onRunStart({ ...run, adapterId, pmsLabel: runner.descriptor.displayName.trim() || adapterId });
   try {
     const result = await runner.runCuaPopularTask(taskId, { ...params, ...unshown, skills: true }, runId);
-    const detail = run.writes && brokeOff(result) ? `${MAY_STAND} (${result.detail})` : result.detail;
-    return summarizeRunResult({ ...result, detail }, runId);
+    return summarizeRunResult(result, runId);
   } finally {
     onRunEnd(runId);
   }

@@ -1,7 +1,6 @@
 import type { PatientSummary } from "../../../../../shared/records/patients.ts";
 import { clip, oneLine } from "../../../../../shared/text.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
-import { brokeOff } from "../../../../tasks/popular/ending/engineVerdict.ts";
 import { cuaWriteAdapterFor } from "../adapters.ts";
 import { EVERYBODY } from "../reads/patients.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";
@@ -33,7 +32,7 @@ export const runAppendClinicalNote: Tool = async (input, ctx) => {
   const note = stripInternalNoteMarkers(title ? `${title}\n\n${body}` : body);
   ctx.onWrite();
   const run = await writer.runCuaPopularTask("write-note", { patient: name, note, allowWrite: true, skills: true });
-  if (brokeOff(run)) failUnsure(ctx, `The note may have been saved: look at the chart. (${run.detail})`);
+  if (run.brokeOff) failUnsure(ctx, run.detail);
   return answered({ applied: run.success, detail: run.detail });
 };
 
