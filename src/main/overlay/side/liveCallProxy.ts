@@ -1,9 +1,7 @@
 import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
 import type { OverlayHandle } from "../ownerHandle.ts";
 import { hideCursorRing, syncCursorRingToOverlay } from "../pointer/agentPointer.ts";
-import type { AnswerWaitOptions } from "../waits/answers.ts";
-import { awaitOverlayUserResponse } from "../waits/answers.ts";
-import { presses } from "../waits/presses.ts";
+import { awaitOverlayAnswer, awaitOverlayUserResponse } from "../waits/answers.ts";
 import { getLiveCallWindowForProxy, showOnStrip, stripOwnerNow } from "./liveCall.ts";
 import type { StripOwner } from "./strip.ts";
 
@@ -50,30 +48,12 @@ export function liveCallProxyHandle(initialStep: OverlayStep | undefined, ringAl
       const response = await awaitOverlayUserResponse(Math.min(timeoutMs, LIVE_CALL_ERROR_AUTO_DISMISS_MS)).promise;
       return isOwner() ? response : "dismiss";
     },
-    waitForAnswer: awaitAnswerFromElsewhere,
+    waitForAnswer: (timeoutMs, { withdrawn } = {}) =>
+      awaitOverlayAnswer(null, timeoutMs, { withdrawn, holdUntilMs: Date.now() }),
     endRun() {},
     supportsSettle: false,
     waitForSettleVerdict: async () => ({ kind: "expired" }),
     destroy: leave,
     destroyIfOwner: leave,
   };
-}
-
-/** What is pressed on the overlay answers the card that stands there, and never this run. */
-function awaitAnswerFromElsewhere(timeoutMs: number, { withdrawn }: AnswerWaitOptions = {}): Promise<string | null> {
-  const { promise, resolve } = Promise.withResolvers<string | null>();
-  const timer = setTimeout(end, timeoutMs, null);
-  presses.on("answer", answered);
-  withdrawn?.addEventListener("abort", () => end(null), { once: true });
-  return promise;
-
-  function answered(choice: string, pressedOnOverlay = false): void {
-    if (!pressedOnOverlay) end(choice);
-  }
-
-  function end(answer: string | null): void {
-    clearTimeout(timer);
-    presses.off("answer", answered);
-    resolve(answer);
-  }
 }

@@ -41,9 +41,12 @@ export interface AnswerWaitOptions {
   withdrawn?: AbortSignal;
 }
 
-/** Waits for the answer to the question that this generation painted; null when none came. */
+/**
+ * Waits for the answer to the question that this generation painted; null when none came. A run on a call's card has no
+ * generation: what is pressed on the overlay answers the card that stands there, and never that run.
+ */
 export function awaitOverlayAnswer(
-  generation: number,
+  generation: number | null,
   timeoutMs: number,
   { holdUntilMs, onSuperseded, withdrawn }: AnswerWaitOptions = {},
 ): Promise<string | null> {
@@ -52,13 +55,13 @@ export function awaitOverlayAnswer(
   let timer = setTimeout(expire, timeoutMs);
   presses.on("answer", answered);
   withdrawn?.addEventListener("abort", () => end(null), { once: true });
-  const unregister = onSuperseded && registerOverlayWait(generation, superseded);
+  const unregister = onSuperseded && generation !== null ? registerOverlayWait(generation, superseded) : undefined;
   if (onSuperseded) presses.on("closed", superseded);
   if (onSuperseded && generation !== currentOverlayGeneration()) superseded();
   return promise;
 
-  function answered(choice: string): void {
-    if (generation === currentOverlayGeneration()) end(choice);
+  function answered(choice: string, pressedOnOverlay = false): void {
+    if (generation === null ? !pressedOnOverlay : generation === currentOverlayGeneration()) end(choice);
   }
 
   function expire(): void {
