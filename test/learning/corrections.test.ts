@@ -4,7 +4,7 @@ import { readSkill } from "../../dev/practice/engine/library/skills.ts";
 import { changesInPms } from "../../dev/practice/engine/pms/changes.ts";
 import { type EngineWishes, wish } from "../../dev/practice/engine/wishes.ts";
 import type { PageTaskId } from "../../dev/practice/webApp/page/areas/tasks/taskList.ts";
-import { noteCheckArmed, readEntry } from "../../src/main/preferences/ledgers/adjustments.ts";
+import { readEntry } from "../../src/main/preferences/ledgers/adjustments.ts";
 import { readApplied } from "../../src/main/preferences/ledgers/applied.ts";
 import { listPrefs } from "../../src/main/preferences/store.ts";
 import { getReceiptStore } from "../../src/main/tasks/receipts/ReceiptStore.ts";
@@ -204,7 +204,14 @@ describe("a person has a say in how the agent works", () => {
     await finishWith("Looks right", "That run didn't use your version.", "11-not-used");
     expect(standing()).toEqual(["trial, unchecked"]);
 
-    noteCheckArmed(listPrefs()[0]?.pref_id ?? "");
+    await tellCall(webApp);
+    program.output = "";
+    await webApp.evaluate(() => window.corvaneTarnel.clearAllAdapterCaches());
+    await webApp.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"));
+    expect(program.output, "where no card can ask").not.toContain("[prefs] in-effect");
+    await tellCall(webApp, { status: "ended" });
+    await everythingIsBack(program);
+
     await walkCharts();
     await sees("Chart sync finished");
     await keepPicture("12-walk-check");

@@ -69,7 +69,8 @@ export class JobRun {
     const { taskId, pmsId, timeline, teachable, trialPrefId } = this.#job;
     // A chooser that waited for the end of an earlier run must not open at this one's.
     discardArmedCorrection();
-    const armedCheck = trialPrefId ? null : this.#takeArmedCheck();
+    // Where no card can ask about it, nobody would see it tried.
+    const armedCheck = trialPrefId || !screen.overlay.supportsSettle ? null : this.#takeArmedCheck();
     this.#trialPrefId = trialPrefId || armedCheck;
     const trial = this.#trialPrefId && { CORVANE_AGENT_PREFS_TRIAL: this.#trialPrefId };
     const options = screen.engineOptions({ ...env, ...trial }, (line) => {

@@ -72,7 +72,7 @@ describe("a settle card", () => {
     [true, false, "trial", "unchecked"],
     [false, null, "trial", "unchecked"],
   ])(
-    "of a check (in effect: %s, applied: %s) leaves the rule %s",
+    "of a check (in effect: %s, applied: %s) leaves the rule %s, and arms another only after a run without it",
     async (checkingInEffect, checkingApplied, status, state) => {
       savePref({ ...noteRule, text: "Sign the note.", status: "trial" });
       const checking = listPrefs()[0]?.pref_id ?? "";
@@ -82,6 +82,7 @@ describe("a settle card", () => {
       expect([listPrefs()[0]?.status, readEntry(checking).state]).toEqual([status, state]);
       expect(recordRunVerdict).toHaveBeenCalledTimes(status === "active" ? 1 : 0);
       expect(headlines().includes("That run didn't use your version.")).toBe(status === "trial");
+      expect(Boolean(readEntry(checking).check_armed_at)).toBe(status === "trial");
     },
   );
 });

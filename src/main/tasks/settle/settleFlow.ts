@@ -14,7 +14,7 @@ import {
   SETTLE_SAVED_LINGER_MS,
 } from "../../overlay/waits/settle.ts";
 import { readEnvelope } from "../../preferences/envelope.ts";
-import { noteChecked } from "../../preferences/ledgers/adjustments.ts";
+import { noteCheckArmed, noteChecked } from "../../preferences/ledgers/adjustments.ts";
 import { updatePref } from "../../preferences/store.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import { noteUserReportedRun } from "../../watchtower/notices/reportRunFailure.ts";
@@ -95,11 +95,12 @@ async function approve(run: SettleInput, { paint }: Panes): Promise<void> {
   const say = (pane: Omit<SuccessState, "kind">) => paint({ kind: "success", ...pane, ...laneOf(run) });
   if (run.checking) {
     if (!usedCorrection(run)) {
-      say({
+      const told = say({
         headline: "That run didn't use your version.",
         detail: "I've left it saved but not in use — try it once more while you watch.",
         incomplete: true,
       });
+      if (told) noteCheckArmed(run.checking);
       return pause(SETTLE_SAVED_LINGER_MS);
     }
     promote(run.checking);
