@@ -1,8 +1,9 @@
+import { mkdirSync, rmdirSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { setEngineVersion } from "../../dev/practice/engine/home.ts";
 import { type EngineWishes, wish } from "../../dev/practice/engine/wishes.ts";
-import { readEnvelope } from "../../src/main/preferences/envelope.ts";
+import { preferencesPath, readEnvelope } from "../../src/main/preferences/envelope.ts";
 import { saveFromWebApp } from "../../src/main/preferences/fromWebApp.ts";
 import { readAdjustments } from "../../src/main/preferences/ledgers/adjustments.ts";
 import { bumpApplied } from "../../src/main/preferences/ledgers/applied.ts";
@@ -10,7 +11,7 @@ import { armTrialCompose } from "../../src/main/preferences/trials.ts";
 import { ingestCuaReceipt } from "../../src/main/tasks/receipts/ingest.ts";
 import { getReceiptStore } from "../../src/main/tasks/receipts/ReceiptStore.ts";
 import { enqueueFleetEvent, peekFleetEvents } from "../../src/main/watchtower/fleetQueue.ts";
-import { openArea, type Program, startProgram } from "../program.ts";
+import { openArea, type Program, refusal, startProgram } from "../program.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 const clinicId = "maple-street";
@@ -133,6 +134,20 @@ it("rules are changed, merged, confirmed and deleted, and go with their clinic",
   await addRule("Ours");
   await page.evaluate(() => window.corvaneTarnel.clearAllAdapterCaches("maple-street"));
   expect(readEnvelope()).toMatchObject({ clinic_id: clinicId, preferences: [] });
+});
+
+it("no run follows another clinic's rules, also when they can't be removed at the change", async () => {
+  await addRule("Read the medical alerts first");
+  const draft = `${preferencesPath()}.tmp`;
+  mkdirSync(draft);
+  const change = () => page.evaluate(() => window.corvaneTarnel.clearAllAdapterCaches("elm-court"));
+  expect(await change()).toEqual({ ok: false });
+  expect(await page.evaluate(() => window.corvaneTarnel.prefsList())).toEqual({ preferences: [] });
+  const refused = await refusal(page, () => window.corvaneTarnel.listPatients("open-dental-cua"));
+  expect(refused).toContain("another clinic's rules");
+  rmdirSync(draft);
+  expect(await walk()).toEqual([]);
+  expect(readEnvelope()).toMatchObject({ clinic_id: "elm-court", preferences: [] });
 });
 
 it("the page takes the fleet's events, reads receipts and shows the engine's version", async () => {

@@ -1,13 +1,17 @@
 /** A workstation holds one clinic's rules at a time; when it changes hands, they go. */
 
+import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
 import { despite } from "../base/despite.ts";
 import { log } from "../base/log.ts";
 import { port } from "../base/port.ts";
-import { type EnvelopeEdit, editEnvelope, emptyEnvelope } from "./envelope.ts";
+import { type EnvelopeEdit, editEnvelope, emptyEnvelope, readEnvelope } from "./envelope.ts";
 import { clearApplied } from "./ledgers/applied.ts";
 
 /** Has the next pull of rules from the web app begin at the beginning. */
 export const rewindPrefPullCursor = port<[], void>(() => {});
+
+/** The clinic that has this workstation now, while another's rules could not be removed. */
+let waiting: string | null = null;
 
 interface Purge {
   changed: boolean;
@@ -18,13 +22,20 @@ interface Purge {
   failed?: true;
 }
 
-export function purgeIfClinicChanged(given: string | null): Purge {
-  const clinicId = normalClinicId(given);
+/** Without a clinic it only makes up for a purge that has failed. */
+export function purgeIfClinicChanged(given: string | null = null): Purge {
+  const clinicId = normalClinicId(given) ?? waiting;
   const edit = editEnvelope();
   const unchanged = { changed: false, removed: 0, clinicId: edit?.envelope.clinic_id ?? null };
-  if (!clinicId || clinicId === unchanged.clinicId) return unchanged;
+  waiting = clinicId === unchanged.clinicId ? null : clinicId;
+  if (!clinicId || !waiting) return unchanged;
   if (!edit || !purge(edit, clinicId)) return { ...unchanged, failed: true };
   return { changed: true, removed: edit.envelope.preferences.length, clinicId };
+}
+
+/** None while they are another clinic's. */
+export function rulesOfClinic(): AgentPreference[] {
+  return purgeIfClinicChanged().failed ? [] : readEnvelope().preferences;
 }
 
 /** Lets a change go on with this clinic's rules and no other's, also where the purge could not be written. */
@@ -40,6 +51,7 @@ export function normalClinicId(given: string | null | undefined): string | null 
 
 function purge({ envelope, write }: EnvelopeEdit, clinicId: string): boolean {
   const written = write(emptyEnvelope(clinicId));
+  waiting = written ? null : clinicId;
   clearApplied();
   despite("prefs", "pull-cursor rewind failed", () => rewindPrefPullCursor());
   const { clinic_id: before, preferences } = envelope;

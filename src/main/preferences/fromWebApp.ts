@@ -33,8 +33,10 @@ export function adoptClinic(clinicId: string): { ok: boolean; changed: boolean; 
   return { ok: !failed, changed, removed };
 }
 
-export function purgeAtUserSwitch(clinicId: string | null): void {
+/** False when the other clinic's rules are still there. */
+export function purgeAtUserSwitch(clinicId: string | null): boolean {
   const { failed, removed } = purgeIfClinicChanged(clinicId);
   if (failed) log("prefs", "purge on user switch failed: the store could not be read or written");
   if (removed > 0) log("prefs", `user switch purged ${removed} rule(s)`);
+  return !failed;
 }

@@ -9,7 +9,7 @@ import { freshHome } from "../../../test/support/freshHome.ts";
 import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
 import { purgeIfClinicChanged, rewindPrefPullCursor } from "./clinic.ts";
 import { preferencesPath, readEnvelope } from "./envelope.ts";
-import { adoptClinic, saveFromWebApp, updateFromWebApp } from "./fromWebApp.ts";
+import { adoptClinic, purgeAtUserSwitch, saveFromWebApp, updateFromWebApp } from "./fromWebApp.ts";
 import { adjustmentsPath, noteChecked, readEntry } from "./ledgers/adjustments.ts";
 import { appliedPath, bumpApplied } from "./ledgers/applied.ts";
 import { followCorrection } from "./standDown.ts";
@@ -130,8 +130,21 @@ describe("a change of clinic", () => {
     whileUnwritable(preferencesPath(), () => {
       expect(adoptClinic("harbour")).toEqual({ ok: false, changed: false, removed: 0 });
       expect([existsSync(appliedPath()), rewound.mock.calls.length]).toEqual([false, 1]);
+      expect([purgeAtUserSwitch(clinicId), listPrefs()]).toMatchObject([true, [{ text: "Alerts first" }]]);
     });
     expect(adoptClinic("harbour")).toEqual({ ok: true, changed: true, removed: 1 });
+  });
+
+  it.each<[string, typeof whileUnwritable, () => unknown]>([
+    ["adopted while the file can't be written", whileUnwritable, () => adoptClinic("harbour")],
+    ["adopted while it can't be read", whileUnreadable, () => adoptClinic("harbour")],
+    ["by a save", whileUnwritable, () => savePref({ ...rule, clinicId: "harbour" })],
+  ])("%s lists no rule until the other clinic's are gone", (_, whileInTrouble, change) => {
+    whileInTrouble(preferencesPath(), () => {
+      change();
+      expect([listPrefs(), purgeAtUserSwitch(null)]).toEqual([[], false]);
+    });
+    expect([listPrefs(), readEnvelope().clinic_id, texts()]).toEqual([[], "harbour", []]);
   });
 
   it.each<[string, () => unknown]>([

@@ -2,8 +2,8 @@
 
 import { randomBytes } from "node:crypto";
 import type { AgentPreference, PrefStoreResult } from "../../shared/channels/clinic/preferences.ts";
-import { forClinic, normalClinicId } from "./clinic.ts";
-import { type EnvelopeEdit, editEnvelope, readEnvelope } from "./envelope.ts";
+import { forClinic, normalClinicId, rulesOfClinic } from "./clinic.ts";
+import { type EnvelopeEdit, editEnvelope } from "./envelope.ts";
 import { sortedById } from "./reconcile.ts";
 import {
   AGENT_PREFERENCE_SCHEMA,
@@ -41,7 +41,7 @@ export interface PrefChange extends WhichPref {
 
 /** Deleted ones too. */
 export function listPrefs(): AgentPreference[] {
-  return sortedById(readEnvelope().preferences);
+  return sortedById(rulesOfClinic());
 }
 
 export function savePref(given: NewPref): PrefStoreResult {

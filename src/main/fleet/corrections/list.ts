@@ -5,7 +5,7 @@ import { asText } from "../../../shared/json.ts";
 import { coreJobOfPlannerTask, yourVersionName } from "../../../shared/runs/coreJobs.ts";
 import { compareTexts } from "../../base/texts/compareTexts.ts";
 import { CAPABILITY_TRUSTS } from "../../engine/home/skillProbe.ts";
-import { readEnvelope } from "../../preferences/envelope.ts";
+import { rulesOfClinic } from "../../preferences/clinic.ts";
 import {
   type AdjustmentEntry,
   DEMO_ROW_PREFIX,
@@ -24,7 +24,7 @@ export async function listAdjustments(): Promise<{ rows: AdjustmentRow[] }> {
   const ledger: Ledger = new Map(Object.entries(readAdjustments()));
   const applied = readApplied();
   const rows = [
-    ...readEnvelope().preferences.flatMap((rule) => ruleRow(rule, ledger, applied[rule.pref_id]?.count ?? 0) ?? []),
+    ...rulesOfClinic().flatMap((rule) => ruleRow(rule, ledger, applied[rule.pref_id]?.count ?? 0) ?? []),
     ...skills.flatMap((skill) => demonstratedVersionRow(skill, ledger) ?? []),
   ];
   return { rows: rows.sort((a, b) => compareTexts(b.createdAt, a.createdAt)) };

@@ -26,9 +26,9 @@ export function handleAdapterRequests(): void {
     },
     CLEAR_ALL_ADAPTER_CACHES: async (sent) => {
       invalidateAppJwt();
-      purgeAtUserSwitch(sent?.clinicId ?? null);
+      const ok = purgeAtUserSwitch(sent?.clinicId ?? null);
       for (const adapter of adapterRegistry.all()) await adapter.clearCache?.();
-      return { ok: true };
+      return { ok };
     },
 
     GET_PATIENT: (sent) => adapterOf(sent).getPatient(sent.patientId),

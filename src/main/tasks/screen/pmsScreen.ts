@@ -16,10 +16,13 @@ import { openAutomationOverlay } from "../../overlay/openAutomationOverlay.ts";
 import type { OverlayHandle } from "../../overlay/ownerHandle.ts";
 import type { UserResponse } from "../../overlay/waits/answers.ts";
 import type { WindowHandle } from "../../platform/contract.ts";
+import { purgeIfClinicChanged } from "../../preferences/clinic.ts";
 import { type PersonAtRun, WatchedSteps } from "./WatchedSteps.ts";
 
 const CEDE_SETTLE_MS = 50;
 const SUCCESS_PANE_MS = 1700;
+const OTHER_CLINICS_RULES =
+  "The agent wasn't started: another clinic's rules are still on this computer, and it would follow them. Try again in a minute, and restart the computer if that doesn't help.";
 
 /** What finds the practice software's window and brings it forward. */
 export interface PmsWindow {
@@ -91,7 +94,8 @@ let worksUnderWay = 0;
 /**
  * Gives the practice software the screen for one piece of work: the overlay opens, the program's windows step aside and
  * the practice software comes forward. However the work ends, the person gets everything back. Rejects with a
- * `StoppedBeforeStartError` when it is stopped while it waits for its turn.
+ * `StoppedBeforeStartError` when it is stopped while it waits for its turn, and while the engine would follow another
+ * clinic's rules.
  */
 export function withPmsScreen<T>(
   pms: PmsWindow,
@@ -99,6 +103,7 @@ export function withPmsScreen<T>(
   work: (screen: PmsScreen) => Promise<T>,
 ): Promise<T> {
   return inTurn(async (mouse) => {
+    if (purgeIfClinicChanged().failed) throw new Error(OTHER_CLINICS_RULES);
     const anchored = pms.anchor ? { ...pms, focusHwnd: await pms.anchor() } : pms;
     return lendScreen(anchored, options, mouse, work);
   }, options.stop);

@@ -82,7 +82,7 @@ export const adapterChannels = {
   CLEAR_ADAPTER_CACHE: request("tarnel:adapter:clearCache", webApp).takes(oneAdapter).gives<{ ok: true }>(),
   CLEAR_ALL_ADAPTER_CACHES: request("tarnel:adapter:clearAllCaches", webApp)
     .takes(z.object({ clinicId: z.string().optional() }).optional())
-    .gives<{ ok: true }>(),
+    .gives<{ ok: boolean }>(),
 
   GET_PATIENT: request("tarnel:adapter:getPatient", webApp).takes(onePatient).gives<Patient | null>(),
   SEARCH_PATIENTS: request("tarnel:adapter:searchPatients", webApp)
