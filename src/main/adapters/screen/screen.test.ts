@@ -40,6 +40,10 @@ vi.mock("../../base/time/timing.ts", async (original) => ({
 }));
 vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../../webApp/broadcast.ts", () => ({ broadcast: vi.fn() }));
+vi.mock("../../watchtower/bundles/handOver.ts", async (original) => ({
+  ...(await original<object>()),
+  hasWebRendererUploadTarget: () => true,
+}));
 vi.mock("../../overlay/waits/corrections.ts", () => ({ correctionLadderOwnsOverlay: () => false }));
 vi.mock("../../overlay/openAutomationOverlay.ts", () => ({
   openAutomationOverlay() {

@@ -13,12 +13,15 @@ import { broadcast } from "../../../webApp/broadcast.ts";
 import { inflightChildCount } from "../../process/children.ts";
 import { runCUACommand } from "../command.ts";
 
-vi.mock("electron", () => {
-  const webApp = { getURL: () => "https://localhost/", isCrashed: () => false };
-  const getAllWindows = () => [{ isDestroyed: () => false, webContents: webApp }];
-  return { app: { isPackaged: false, getAppPath: () => "/nowhere/tarnel" }, BrowserWindow: { getAllWindows } };
-});
+vi.mock("electron", () => ({
+  app: { isPackaged: false, getAppPath: () => "/nowhere/tarnel" },
+  BrowserWindow: { getAllWindows: () => [] },
+}));
 vi.mock("../../../webApp/broadcast.ts");
+vi.mock("../../../watchtower/bundles/handOver.ts", async (original) => ({
+  ...(await original<object>()),
+  hasWebRendererUploadTarget: () => true,
+}));
 vi.mock("../../../watchtower/notices/reportRunFailure.ts", { spy: true });
 
 const home = testEngine();
