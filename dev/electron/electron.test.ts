@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -91,6 +92,22 @@ test("the page API lives in a world of its own, and its functions answer in the 
   await inPage(window, "off()");
   window.webContents.send("news", 2);
   expect(await inPage(window, "news")).toEqual([1]);
+});
+
+test("a page API that breaks, or isn't there, is told of", async () => {
+  for (const [preload, reason] of [
+    [pageApi(`throw new Error("broken");`), "broken"],
+    [join(home, "missing.cjs"), "ENOENT"],
+  ] as const) {
+    const window = new BrowserWindow({ webPreferences: { preload } });
+    const told = once(window.webContents, "preload-error");
+    await window.loadURL(origin);
+    expect(await told).toEqual([
+      expect.anything(),
+      preload,
+      expect.objectContaining({ message: expect.stringContaining(reason) }),
+    ]);
+  }
 });
 
 test("a request carries plain data whole, refuses other things, and brings back its failure's words", async () => {

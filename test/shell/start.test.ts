@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { WITH_PRACTICE } from "../../dev/build.ts";
 import { checkOutInPractice } from "../../dev/practice/checkout.ts";
 import { startProgram } from "../program.ts";
+import { programIsBuilt } from "../setup/sharedBuild.ts";
 
 test("the web app finds the program, and gives it a token while one of its pictures never arrives", async () => {
   await using program = await startProgram();
@@ -69,6 +70,17 @@ test("as `npm start` lays it out, Tarnel finds the engine by itself and warns of
   expect(program.output).not.toContain("[fleet-skills]");
 });
 
+test("a page API that doesn't load leaves its reason in the main log", async () => {
+  await programIsBuilt();
+  const folder = mkdtempSync(join(tmpdir(), "broken-"));
+  for (const part of ["package.json", "build"]) cpSync(part, join(folder, part), { recursive: true });
+  writeFileSync(join(folder, "build/pageApi/corvaneTarnel.cjs"), "throw new Error('half a file')");
+  await using program = await startProgram({ folder });
+  await (await program.page("main")).getByText("Not inside Tarnel").waitFor();
+  const log = readFileSync(join(program.userData, "logs", "main.log"), "utf8");
+  expect(log).toContain("[windows] the page API did not load: Error: half a file");
+});
+
 test("what a clinic has forbidden stays so when its settings file is damaged, and the log says where the copy lies", async () => {
   const noes = {
     roomListener: { enabled: false },
@@ -88,4 +100,5 @@ test("what a clinic has forbidden stays so when its settings file is damaged, an
   expect(readFileSync(`${file}.damaged`, "utf8")).toBe(damaged);
   const log = readFileSync(join(program.userData, "logs", "main.log"), "utf8");
   expect(log.match(/\[settings\].*settings\.json\.damaged/g)).toHaveLength(1);
+  expect(log).toContain("[files] settings.json was damaged; a copy is kept beside it");
 });

@@ -8,6 +8,7 @@ export type FromPage =
   | { kind: "invoke"; id: number; url: string; channel: string; values: unknown[] }
   | { kind: "send"; url: string; channel: string; values: unknown[] }
   | { kind: "press" }
+  | { kind: "broken"; error: string }
   | { kind: "key"; key: string; code: string; control: boolean; shift: boolean; alt: boolean };
 
 /** What the main process sends to a page's API world. */
@@ -74,7 +75,11 @@ export function runPageApi(
   addEventListener("pointerdown", ({ isTrusted }) => isTrusted && post({ kind: "press" }), true);
 
   const module = { exports: {} };
-  pageApi(() => ({ contextBridge, ipcRenderer }), module, module.exports);
+  try {
+    pageApi(() => ({ contextBridge, ipcRenderer }), module, module.exports);
+  } catch (error) {
+    post({ kind: "broken", error: String(error) });
+  }
 
   return (text) => {
     const message = wire.read(text) as ToPage;

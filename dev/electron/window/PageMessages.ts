@@ -13,6 +13,7 @@ export type Key = Extract<FromPage, { kind: "key" }>;
 export class PageMessages {
   #page: Page;
   #sender: Electron.WebContents;
+  #pageApiFile: string | undefined;
   #onInput: (input: Input) => void;
   /** The API world of the document that the page shows now. */
   #world: number | null = null;
@@ -25,6 +26,7 @@ export class PageMessages {
   ) {
     this.#page = page;
     this.#sender = sender;
+    this.#pageApiFile = pageApiFile;
     this.#onInput = onInput;
 
     void page.opened.then(
@@ -48,7 +50,7 @@ export class PageMessages {
     page.tell("Runtime.addBinding", { name: TO_MAIN, executionContextName: API_WORLD });
     page.tell("Page.addScriptToEvaluateOnNewDocument", { source: pageWorldScript });
     page.tell("Page.addScriptToEvaluateOnNewDocument", {
-      source: apiWorldScript(pageApiFile ? readFileSync(pageApiFile, "utf8") : ""),
+      source: apiWorldScript(pageApiFile ? textOf(pageApiFile) : ""),
       worldName: API_WORLD,
     });
   }
@@ -68,6 +70,10 @@ export class PageMessages {
       this.#onInput(message);
       return;
     }
+    if (message.kind === "broken") {
+      this.#sender.emit("preload-error", {}, this.#pageApiFile, new Error(message.error));
+      return;
+    }
     const { channel, values } = message;
     const event = { sender: this.#sender, senderFrame: { url: fromBrowser(message.url) } };
     if (message.kind === "send") {
@@ -83,5 +89,14 @@ export class PageMessages {
         console.error(`Error occurred in handler for '${channel}':`, error);
         this.#post({ kind: "refusal", id, error: String(error) }, world);
       });
+  }
+}
+
+/** One that can't be read fails in the page, as one does that is broken. */
+function textOf(pageApiFile: string): string {
+  try {
+    return readFileSync(pageApiFile, "utf8");
+  } catch (error) {
+    return `throw new Error(${JSON.stringify(String(error))})`;
   }
 }

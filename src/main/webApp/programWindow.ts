@@ -24,6 +24,9 @@ export function openWindow(
       nodeIntegration: false,
     },
   });
+  window.webContents.on("preload-error", (_event, _path, error) => {
+    log("windows", `the page API did not load: ${messageOf(error)}`);
+  });
   takeRole(role, window);
   return window;
 }
