@@ -65,6 +65,7 @@ function paintRows(given: { label: string; value: string }[]): void {
   const facts = given.filter(({ label, value }) => typeof label === "string" && typeof value === "string");
   rows.replaceChildren(...facts.flatMap(({ label, value }) => [make("dt", "", label), make("dd", "", value)]));
   rows.hidden = facts.length === 0;
+  rows.style.setProperty("--display-height", `${screen.availHeight}px`);
 }
 
 function paintHint(state: QuestionState): void {
