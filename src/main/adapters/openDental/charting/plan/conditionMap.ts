@@ -75,7 +75,7 @@ function choose(codes: ProcedureCodeInfo[], condition: Condition, context: Resol
     "watch-tooth": watchedTooth,
     "watch-surface": () => watchedSurface() ?? watchedTooth(),
     "bridge-retainer": () => ofKind(PAINT.bridge, /retainer/i) ?? byWords(/bridge|retainer/i),
-    "bridge-pontic": () => ofKind(PAINT.bridge, /pontic/i) ?? byWords(/pontic|bridge/i),
+    "bridge-pontic": () => ofKind(PAINT.bridge, /ponti[cq]/i) ?? byWords(/ponti[cq]|bridge/i),
     "prosthesis-upper": () => ofKind(PAINT.denture, /maxill|upper/i) ?? byWords(/denture|maxill/i),
     "prosthesis-lower": () => ofKind(PAINT.denture, /mandib|lower/i) ?? byWords(/denture|mandib/i),
     implant: () => byWords(/\bimplants?\b/i),

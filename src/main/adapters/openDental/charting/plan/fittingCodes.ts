@@ -43,8 +43,8 @@ export interface ResolveContext {
 /** Lists abbreviate ("perm bicusp/ants"), and practices in Quebec name their codes in French. */
 const TOOTH_CLASSES = {
   anterior: /\bant(s?\b|[eé]r)/i,
-  premolar: /\bbicusp|\bpr[eé]-?mol|post[eé]r/i,
-  molar: /(?<!pr[eé]-?)\bmol(s?\b|a)|post[eé]r/i,
+  premolar: /\bbicusp|\bpr[eé]-?mol|post([eé]r|\b)/i,
+  molar: /(?<!pr[eé]-?)\bmol(s?\b|a)|post([eé]r|\b)/i,
 };
 const IMPLANT = /\bimplant|\bsupp(ort|\b)/i;
 
@@ -52,26 +52,29 @@ const IMPLANT = /\bimplant|\bsupp(ort|\b)/i;
 const EITHER_OR = [
   [/\bprim|\bdeciduous|\bpa?ediatric/i, /\bperm|\badult/i],
   Object.values(TOOTH_CLASSES),
-  [/maxill|upper|sup[eé]rieur/i, /mandib|lower|inf[eé]rieur/i],
+  // "5 surf or max" is no jaw.
+  [/maxill|(?<!surf.*)\bmax\b|upper|sup[eé]rieur/i, /\bmand(\b|ib)|lower|inf[eé]rieur/i],
   [IMPLANT, /\bnatural/i],
-  [/retainer/i, /pontic/i],
+  [/retainer/i, /ponti[cq]/i],
   [/compl[eè]t|full/i, /partial|partiel/i],
 ];
 
 /** Which findings a code is for: the first line that it names decides. A code that names none may be for any. */
 const WORK: [named: RegExp, findings: Condition[]][] = [
-  [/\brepai?r|\bre-?(cement|lin|bas)|\bremov(?!able)|\bmedicament|\bprevent\w* res/i, []],
-  [/\bbuild-?up|(?<!\bcrown.*)\bcores?\b|\bpulp|\bapic|\bapex|\bretrof/i, []],
+  [/\br[eé]pai?r|\bre-?(c[ei]ment|lin|bas|garn|pla)|\bremov(?!able)|\bablation|\bmodification|\badjust\b/i, []],
+  [/\bmedicament|\bprev\w* res|\bbuild-?up|(?<!\bcrown.*)\bcores?\b|\bcoping|\bmesostr|\bpins\b|\bdowel/i, []],
+  [/\bpulp|\bapic|\bapex|\bretro[fg]|\bdrain|\bbleach|\bgraft|\bdebrid|\baccess to|\bindex|\bunspecified/i, []],
   [/(?<!\bfixed partial )denture/i, ["prosthesis-upper", "prosthesis-lower"]],
-  [/retainer|pontic/i, ["bridge-retainer", "bridge-pontic"]],
-  [/crown|\babutment|\bsupp(ort|\b)/i, ["crown", "bridge-retainer", "bridge-pontic"]],
+  [/retainer|ponti[cq]/i, ["bridge-retainer", "bridge-pontic"]],
+  [/crown|couronne|\babutment|\bsupp(ort|\b)/i, ["crown", "bridge-retainer", "bridge-pontic"]],
   [/\b[io]nlay/i, ["inlay", "onlay"]],
   [/veneer/i, ["veneer"]],
   [/\bendodontic/i, ["rct"]],
 ];
 
 /** What is right only where there is nothing better. */
-const SECOND_BEST = /\bprovis|\binterim|\btemp|\btransition|\bimmed|\bprefab|\bstainless|\bretreat|\badd(itiona)?l\b/i;
+const SECOND_BEST =
+  /\bprov(is|\b)|\binterim|\btemp|\btransition|\bimmed|\bprefab|\bstainl|\bretreat|\badd(itiona)?l\b/i;
 
 /** The codes whose own words don't contradict a finding: the best of them, then wider and wider choices. */
 export function fittingCodes(
