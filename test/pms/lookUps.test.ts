@@ -47,8 +47,9 @@ describe("the web app looks something up on screen", () => {
     await press("Read the record");
     await pageSays("another patient's chart");
     expect(await webApp.getByRole("cell", { name: "as discussed" }).count()).toBe(0);
-    await everythingIsBack(program);
     await keepScreenPicture(program, "look-up-another-patient", webApp);
+    await dismissPane(program);
+    await everythingIsBack(program);
   });
 
   it.each([

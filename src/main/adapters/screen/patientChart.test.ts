@@ -56,7 +56,6 @@ describe("a record read from the screen", () => {
     [{ success: false, detail: "No such patient." }, "No such patient."],
     [{ success: false, rows: [crown] }, "The on-screen chart read was partial."],
     [{ partial: true, rows: [crown] }, "The on-screen chart read was partial."],
-    [{ rows: [owen, crown] }, "The agent opened another patient's chart, so nothing of it was kept."],
   ])("says that it is not whole: %j", async (result, partialNote) => {
     expect(await readChartOnScreen(sourceOf(result), "101")).toMatchObject({ partial: true, partialNote });
   });

@@ -1,6 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { unreadChart } from "../../../../shared/records/record.ts";
-import { normalizeCuaChartRows, openedPatNum } from "./dentalChartRows.ts";
+import { isAnothersChart, normalizeCuaChartRows, openedPatNum } from "./dentalChartRows.ts";
 
 const chartOf = (...rows: unknown[]) => normalizeCuaChartRows("101", rows, false);
 const exam = (PerioExamNum: number, ExamDate: string) => ({ tbl: "perioexam", PerioExamNum, ExamDate });
@@ -26,23 +25,16 @@ describe("a chart from the engine's rows", () => {
     expect(chart.available).toEqual({ procedures: true, toothInitials: false, perio: true, procNotes: true });
   });
 
-  it("that is another patient's counts as unread", () => {
+  it("is known by its patient's number", () => {
     const patient = (PatNum: unknown, FName: string) => ({ tbl: "patient", PatNum, FName });
     const owen = patient(1010, "Owen");
-    const rows = [{ tbl: "procedurelog", ProcNum: 7 }, measure(9)];
-    expect(chartOf(owen, patient("", "Owen"), ...rows)).toEqual({
-      ...unreadChart("101", "The agent opened another patient's chart, so nothing of it was kept."),
-      fetchedAt: expect.any(String),
-    });
-    const procedures = [{ procNum: "7" }];
-    expect(chartOf(owen, patient(" 101 ", "Amélie"), ...rows)).toMatchObject({
-      procedures,
-      demographics: { firstName: "Amélie" },
-    });
-    for (const shown of [[], [patient(null, "Amélie")]])
-      expect(chartOf(...shown, ...rows)).toMatchObject({ procedures });
-    expect(normalizeCuaChartRows("", [owen, ...rows], false)).toMatchObject({ procedures });
-    expect([openedPatNum([null, owen]), openedPatNum([patient("", "Owen"), owen])]).toEqual(["1010", ""]);
+    const rows = [null, owen, { tbl: "procedurelog", PatNum: 101 }];
+    const asked = ["101", " 1010 ", "01010", "", "WH-101"];
+    expect(asked.filter((patNum) => isAnothersChart(rows, patNum))).toEqual(["101"]);
+    expect(isAnothersChart([...rows, patient(" 101 ", "Amélie")], "101")).toBe(false);
+    expect(isAnothersChart([patient("", "Owen"), patient("WH-101", "Owen")], "101")).toBe(false);
+    expect(chartOf(owen, patient(" 101 ", "Amélie")).demographics).toEqual({ firstName: "Amélie" });
+    expect([openedPatNum(rows), openedPatNum([patient("", "Owen"), owen])]).toEqual(["1010", ""]);
   });
 
   it("keeps the three latest perio exams, and those without a date only where there is room", () => {

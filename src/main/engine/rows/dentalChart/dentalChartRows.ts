@@ -1,13 +1,12 @@
 // One patient's chart, from what the engine saw of it. Each row names the table of Open Dental that it stands for.
 
 import { isJsonObject } from "../../../../shared/json.ts";
-import {
-  type ChartDemographics,
-  type ChartProcedure,
-  type DentalChartRead,
-  type PerioExam,
-  type PerioMeasure,
-  unreadChart,
+import type {
+  ChartDemographics,
+  ChartProcedure,
+  DentalChartRead,
+  PerioExam,
+  PerioMeasure,
 } from "../../../../shared/records/record.ts";
 import { compareTexts } from "../../../base/texts/compareTexts.ts";
 import type { EngineRow } from "../engineRow.ts";
@@ -24,10 +23,6 @@ export function normalizeCuaChartRows(patientExternalId: string, given: unknown[
   const tables = Map.groupBy(rows, tableOf);
   const table = (name: string) => tables.get(name) ?? [];
   const patNum = patientExternalId.trim();
-  const shown = table("patient").map(patNumOf).filter(Boolean);
-  if (patNum && shown.length > 0 && !shown.includes(patNum)) {
-    return unreadChart(patientExternalId, "The agent opened another patient's chart, so nothing of it was kept.");
-  }
   const patients = table("patient").filter((row) => !patNum || ["", patNum].includes(patNumOf(row)));
   const demographics = patients.map(demographicsOf).find(Boolean);
   const notes = procedureNotes(table("procnote"));
@@ -51,6 +46,16 @@ export function normalizeCuaChartRows(patientExternalId: string, given: unknown[
     ...(demographics && { demographics }),
     ...(scope && { scope }),
   };
+}
+
+/** Whether the engine was asked for one number and saw only others. Not every practice software shows a number. */
+export function isAnothersChart(rows: unknown[], patNum: string): boolean {
+  const [asked] = wholeNumber(patNum);
+  const shown = rows
+    .filter(isJsonObject)
+    .filter((row) => tableOf(row) === "patient")
+    .flatMap((row) => wholeNumber(patNumOf(row)));
+  return asked !== undefined && shown.length > 0 && !shown.includes(asked);
 }
 
 /** Whose chart the engine opened when it was asked for a name; empty when it doesn't say. */
@@ -140,6 +145,10 @@ function tableOf(row: EngineRow): string {
 
 function patNumOf(row: EngineRow): string {
   return columnText(row, "PatNum", "patNum");
+}
+
+function wholeNumber(text: string): string[] {
+  return /^\d+$/.test(text.trim()) ? [text.trim().replace(/^0+/, "")] : [];
 }
 
 function examNumOf(row: EngineRow): string {

@@ -3,7 +3,8 @@ import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts"
 import { log, messageOf } from "../../../base/log.ts";
 import { measureCapture } from "../../../engine/handOff/measureCapture.ts";
 import { parseLastJsonObject } from "../../../engine/output/result.ts";
-import type { EngineRow } from "../../../engine/rows/engineRow.ts";
+import { isAnothersChart } from "../../../engine/rows/dentalChart/dentalChartRows.ts";
+import { type EngineRow, fieldText } from "../../../engine/rows/engineRow.ts";
 import { describeScheduleRefusal } from "../../../engine/rows/schedule/schedulePanes.ts";
 import { scheduleRefusalFromCuaJson } from "../../../engine/rows/schedule/scheduleSidecar.ts";
 import { ingestCuaReceipt } from "../../receipts/ingest.ts";
@@ -32,7 +33,19 @@ export async function readOutcome(run: TaskRun, { output, hwnd }: EngineEnd): Pr
     ...(brokeOff && { brokeOff }),
     ...(run.files.rows && rowsOf(run, run.files.rows, verdict.rowCount)),
   };
-  return said && SCHEDULE_GRID_TASKS.has(taskId) ? judgeSchedule(run, outcome, said, hwnd) : outcome;
+  return said && SCHEDULE_GRID_TASKS.has(taskId)
+    ? judgeSchedule(run, outcome, said, hwnd)
+    : withoutAnothersChart(run, outcome);
+}
+
+/** Nobody may take another patient's chart for that of the number that was asked for. */
+export function withoutAnothersChart(
+  { cfg: { taskId }, params }: TaskRun,
+  outcome: PopularTaskResult,
+): PopularTaskResult {
+  if (taskId !== "read-chart" || !isAnothersChart(outcome.rows ?? [], fieldText(params.patNum))) return outcome;
+  const detail = "The agent opened another patient's chart, so nothing of it was kept.";
+  return { ...outcome, rows: [], rowCount: 0, ...(outcome.success && { success: false, detail }) };
 }
 
 /** A read whose rows were counted and never came must not pass for an empty day, or an empty chart. */
