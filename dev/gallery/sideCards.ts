@@ -1,6 +1,8 @@
 // The two cards at the side of the screen, in every state that a person can meet.
 
 import type { Browser } from "playwright-core";
+import { withDoubt } from "../../src/main/engine/output/sentences.ts";
+import { ESC_STOP_DETAIL } from "../../src/main/overlay/activity/escStop.ts";
 import type { LiveCallCua, LiveCallView } from "../../src/shared/channels/clinic/automation.ts";
 import { type OverlayPage, openOverlay } from "./openOverlay.ts";
 
@@ -52,7 +54,11 @@ export const liveCallScenes: SideCardScenes = {
     ),
     "run and take-over failed": call(
       { takeoverState: "failed" },
-      { kind: "error", title: "Couldn't complete Book an appointment", detail: "The day didn't open." },
+      {
+        kind: "error",
+        title: "Couldn't complete the booking",
+        detail: withDoubt(ESC_STOP_DETAIL, "the patient's chart"),
+      },
     ),
     ended: call({ status: "ended" }),
     "ended without a word": call({ ...stranger, status: "ended" }),
