@@ -249,6 +249,9 @@ describe.each([
       true,
       expect.stringMatching(/^This may be another .* could not be read\.$/),
     ]);
+    engineIs({});
+    const byNumber = await make().getPatientRecord("102");
+    expect([byNumber.identity.tier, byNumber.partial]).toEqual(["name-only", undefined]);
   });
 
   it("rejects a read that was stopped, also when it had brought rows", async () => {

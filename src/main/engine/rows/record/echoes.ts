@@ -11,9 +11,11 @@ const HONORIFICS = ["mr", "mrs", "ms", "miss", "mx", "dr", "mstr", "master", "mm
 /** The pane must show a last name and a first name of the request, in any order and among any others. */
 export function paneNameEcho(requestedName: string, paneName: string): Echo {
   const shown = personTokens(paneName);
-  if (!requestedName.trim() || shown.length === 0) return "none";
-  const comma = requestedName.indexOf(",");
   const tokens = personTokens(requestedName);
+  // Who was asked for by a number has no name to compare.
+  const isNumber = tokens.some((word) => /\d/.test(word));
+  if (!requestedName.trim() || isNumber || shown.length === 0) return "none";
+  const comma = requestedName.indexOf(",");
   const last = (comma === -1 ? tokens : personTokens(requestedName.slice(0, comma))).at(-1);
   const [first] = comma === -1 ? tokens.slice(0, -1) : personTokens(requestedName.slice(comma));
   return last && first && shown.includes(last) && shown.includes(first) ? "match" : "mismatch";

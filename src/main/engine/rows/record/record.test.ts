@@ -66,6 +66,8 @@ describe("the pane gate", () => {
     ["Margaret O'Dell", "O’Dell, Margaret (Peggy)", "match"],
     ["Lin-Moreau, Jia", "Jia Lin", "mismatch"],
     ["Tremblay", "Anne Tremblay", "mismatch"],
+    ["102", "Anne Tremblay", "none"],
+    ["PT-0102", "Anne Tremblay", "none"],
     ["Иван Петров", "Пётр Иванов", "none"],
     [" ", "Anne Tremblay", "none"],
   ])("hears %j in %j as %s", (asked, shown, echo) => {
