@@ -4,8 +4,8 @@ import { rowOfId, toWallClock } from "../values.ts";
 import { CUT_SHORT, type NoteToFile, stillHolds, wasCutShort } from "./noteText.ts";
 
 /**
- * Writes the note into the communication log, over the entry that an earlier push of it left there. The same text again
- * must not bury what staff added to it, and what they signed stays as it is: another text then gets an entry of its own.
+ * Writes the note into the communication log, over the text that an earlier push of it left there. What staff added below
+ * stays, and what they signed is never touched: another text then gets an entry of its own.
  */
 export async function fileInCommlog(
   database: Database,
@@ -21,11 +21,12 @@ export async function fileInCommlog(
     const commlogNum = earlier?.commlogNum ?? (await addEntry(statements, patNum, text, when));
     const setNote = (note: string) =>
       statements.change("UPDATE commlog SET Note = ?, DateTStamp = NOW() WHERE CommlogNum = ?", [note, commlogNum]);
-    if (earlier) await setNote(text);
+    const whole = text + (earlier?.added ?? "");
+    if (earlier) await setNote(whole);
     const [kept] = await statements.rows<{ note: string }>("SELECT Note AS note FROM commlog WHERE CommlogNum = ?", [
       commlogNum,
     ]);
-    if (wasCutShort(kept?.note, text)) {
+    if (wasCutShort(kept?.note, whole)) {
       if (earlier) await setNote(earlier.body);
       else await statements.change("DELETE FROM commlog WHERE CommlogNum = ?", [commlogNum]);
       throw new Error(CUT_SHORT);
@@ -45,6 +46,8 @@ function addEntry(statements: Statements, patNum: string, text: string, when: Da
 interface CommlogEntry {
   commlogNum: string;
   body: string;
+  /** What staff wrote below the note. */
+  added: string;
   isSigned: boolean;
 }
 
@@ -58,10 +61,12 @@ async function findMarkedEntry(
     "SELECT * FROM commlog WHERE PatNum = ? AND Note LIKE ? ORDER BY CommlogNum DESC LIMIT 1",
     [patNum, `%${escapeLike(marker)}%`],
   );
-  return entry && { commlogNum: entry.CommlogNum, body: entry.Note, isSigned: Boolean(entry.Signature) };
+  if (!entry) return undefined;
+  const { CommlogNum: commlogNum, Note: body, Signature } = entry;
+  return { commlogNum, body, added: body.split(marker)[1] ?? "", isSigned: Boolean(Signature) };
 }
 
-export type CommlogNoteCheck = { found: false } | ({ found: true } & CommlogEntry);
+export type CommlogNoteCheck = { found: false } | ({ found: true } & Pick<CommlogEntry, "commlogNum" | "body">);
 
 /** Reads a visit's note back from the communication log. */
 export async function verifyCommlogNote(
@@ -72,5 +77,5 @@ export async function verifyCommlogNote(
   const patNum = rowOfId(patientExternalId);
   const marker = commlogMarker(sessionId);
   const entry = patNum && marker ? await findMarkedEntry(database, patNum, marker).catch(() => undefined) : undefined;
-  return entry ? { found: true, ...entry } : { found: false };
+  return entry ? { found: true, commlogNum: entry.commlogNum, body: entry.body } : { found: false };
 }

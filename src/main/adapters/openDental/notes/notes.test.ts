@@ -231,6 +231,9 @@ describe("the communication log", () => {
     const repeated = { ...first, deduped: true, verified: false };
     expect(await push("A")).toEqual(repeated);
     expect(await all("commlog", "*")).toEqual(added);
+    expect(await push("Corrected")).toEqual(repeated);
+    expect(await all("commlog", "Note")).toEqual([{ Note: "Corrected\n\n[corvane-id:s1-note]\r\nHe called back." }]);
+    await push("A");
 
     await practice.change("UPDATE commlog SET Signature = 'c2lnbmVk'", []);
     const signed = await all("commlog", "*");
