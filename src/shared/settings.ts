@@ -28,8 +28,6 @@ export const SettingsSchema = z.looseObject({
   watchtower: block({ telemetry: orAbsent(z.boolean()), diagnosticRecordings: orAbsent(z.boolean()) }),
   shadowLearning: block({
     enabled: z.boolean(),
-    /** Consent was revoked, and the recordings are still to be deleted. */
-    purgeOwed: z.boolean(),
     clinicId: z.string(),
     grantedBy: z.string(),
     grantedAt: z.string(),
@@ -38,6 +36,8 @@ export const SettingsSchema = z.looseObject({
     lastMineAt: z.string(),
     notifiedProposalIds: z.array(z.string()),
   }),
+  /** The consent above was revoked, and its recordings are still to be deleted. No page that saves the block undoes it. */
+  shadowPurgeOwed: z.boolean().optional().catch(undefined),
   fleetSync: block({
     lastSkillPullAt: orAbsent(z.string()),
     lastSkillPullWriteAt: orAbsent(z.string()),

@@ -34,7 +34,7 @@ async function accept(grant: Grant, revokedSince: () => boolean): Promise<Shadow
     const consent = await syncConsent(grant);
     const { doc_version: docVersion, granted_at: grantedAt } = consent ?? {};
     const told = { ...(docVersion && { docVersion }), ...(grantedAt && { grantedAt }) };
-    patchShadowSettings({ purgeOwed: revokedSince(), ...told });
+    patchShadowSettings(told, { shadowPurgeOwed: revokedSince() });
     if (!revokedSince()) await startShadowRecorder();
     if (revokedSince() || !shadowIsOn()) return refused(REVOKED);
     ensureMineTimers();
@@ -49,7 +49,7 @@ async function accept(grant: Grant, revokedSince: () => boolean): Promise<Shadow
 
 function revoke(): Promise<ShadowConsentResult> {
   revokes += 1;
-  const unsaved = switchOff({ purgeOwed: true });
+  switchOff({ shadowPurgeOwed: true });
   clearMineTimers();
   const stopped = stopShadowRecorder();
   return inTurn(async () => {
@@ -59,9 +59,8 @@ function revoke(): Promise<ShadowConsentResult> {
       const { ok, error, purged_sessions: purged } = await runShadowCli(["shadow", "consent", "revoke", "--purge"]);
       void refreshCliStatus();
       if (ok !== true) return refused(asText(error) || "revoke returned ok:false");
-      // With the switch still on in the file, the next launch would record again.
-      if (unsaved) throw new Error(unsaved);
-      patchShadowSettings({ purgeOwed: false });
+      // The switch as well: had it stayed on in a file that couldn't be written, the next launch would record again.
+      patchShadowSettings({ enabled: false }, { shadowPurgeOwed: false });
       const purgedSessions = typeof purged === "number" && { purgedSessions: purged };
       return { ok: true, enabled: false, consent: null, ...purgedSessions, recorder: readRecorderStatus() };
     } catch (error) {
@@ -72,15 +71,13 @@ function revoke(): Promise<ShadowConsentResult> {
   });
 }
 
-/** Answers why it could not be saved, if it could not: the recorder must stop, and stay down, all the same. */
-function switchOff(owing: { purgeOwed?: true } = {}): string | null {
+/** When it can't be saved, the recorder must stop, and stay down, all the same. */
+function switchOff(purge?: { shadowPurgeOwed: true }): void {
   try {
-    patchShadowSettings({ enabled: false, ...owing });
-    return null;
+    patchShadowSettings({ enabled: false }, purge);
   } catch (error) {
     consentMark.refused = true;
     log("shadow-recorder", `the switch could not be saved: ${messageOf(error)}`);
-    return messageOf(error);
   }
 }
 

@@ -1,5 +1,5 @@
 // With the practice's engine as real children. The program's clock moves only when a test moves it.
-import { existsSync, mkdtempSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmdirSync } from "node:fs";
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -8,6 +8,7 @@ import { tellRecorder, writeJson } from "../../../../dev/practice/engine/traces/
 import { type EngineWishes, letGo, wish } from "../../../../dev/practice/engine/wishes.ts";
 import { until } from "../../../../test/patience.ts";
 import { whileUnwritable } from "../../../../test/support/fileTrouble.ts";
+import { getSettings } from "../../base/settings.ts";
 
 const MINUTE = 60_000;
 const ACCEPT = { accepted: true, clinicId: " ", grantedBy: "Dr. Okafor" };
@@ -101,16 +102,25 @@ test.each(["a failed accept", "a settings save"])("%s stops the recorder and pur
   expect(existsSync(shadow.recorderStatus.sessionFile ?? "")).toBe(true);
 });
 
-test("a revoke that can't be saved says so, and nothing starts the recorder again", async () => {
+test("a revoke that can't be saved says so, and nothing starts the recorder again; it is saved once that is possible", async () => {
   await recording();
-  let revoked: Promise<unknown> | undefined;
-  whileUnwritable(join(home, "Corvane Tarnel", "settings.json"), () => {
-    revoked = shadow.setShadowConsent(REVOKE);
+  const settings = join(home, "Corvane Tarnel", "settings.json");
+  mkdirSync(`${settings}.tmp`);
+  expect(await shadow.setShadowConsent(REVOKE)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("use Revoke again"),
   });
-  expect(await revoked).toMatchObject({ ok: false, error: expect.stringContaining("use Revoke again") });
+  rmdirSync(`${settings}.tmp`);
   vi.advanceTimersByTime(15_000);
   await shadow.startShadowRecorder();
   expect([engineConsents(), shadow.runtimeChildCount()]).toEqual([false, 0]);
+
+  let revoked: Promise<unknown> | undefined;
+  whileUnwritable(settings, () => {
+    revoked = shadow.setShadowConsent(REVOKE);
+  });
+  expect(await revoked).toMatchObject({ ok: true });
+  expect(shadow.shadowIsOn()).toBe(false);
 });
 
 test("a start right after a stop waits for the dying recorder, and a stop ends a start that waits", async () => {
@@ -266,8 +276,8 @@ test("a revoke purges only after the pass in flight, and says so when the purge 
   expect(await shadow.setShadowConsent(REVOKE)).toMatchObject({
     error: expect.stringMatching(/^revoke\/purge failed: /),
   });
-  expect(shadow.shadowSettings().purgeOwed).toBe(true);
+  expect(getSettings().shadowPurgeOwed).toBe(true);
   engineWill({});
   await recording();
-  expect(shadow.shadowSettings().purgeOwed).toBe(false);
+  expect(getSettings().shadowPurgeOwed).toBe(false);
 });

@@ -1,5 +1,6 @@
 // Shadow learning: with the clinic's consent the engine watches the daily work, and proposes the jobs that come back.
 import type { ShadowStatus } from "../../../shared/channels/clinic/learning.ts";
+import { getSettings } from "../../base/settings.ts";
 import { cachedCliStatus } from "./cli.ts";
 import { setShadowConsent } from "./consent.ts";
 import { mining } from "./mining.ts";
@@ -8,11 +9,11 @@ import { readRecorderStatus, startShadowRecorder, stopRecorderForGood } from "./
 import { shadowIsOn, shadowSettings } from "./state.ts";
 
 export function initShadowLearning(): void {
-  if (shadowIsOn()) {
+  if (getSettings().shadowPurgeOwed) {
+    void setShadowConsent({ accepted: false });
+  } else if (shadowIsOn()) {
     void startShadowRecorder();
     ensureMineTimers();
-  } else if (shadowSettings().purgeOwed) {
-    void setShadowConsent({ accepted: false });
   }
 }
 

@@ -28,6 +28,6 @@ export function shadowSettings(): ShadowSettings {
   return getSettings().shadowLearning ?? {};
 }
 
-export function patchShadowSettings(patch: ShadowSettings): void {
-  saveSettings({ shadowLearning: { ...shadowSettings(), ...patch } });
+export function patchShadowSettings(patch: ShadowSettings, purge: Pick<Settings, "shadowPurgeOwed"> = {}): void {
+  saveSettings({ shadowLearning: { ...shadowSettings(), ...patch }, ...purge });
 }
