@@ -1,12 +1,13 @@
 import type { OverlayChrome, OverlayStep } from "../../shared/chrome/overlayState.ts";
 import { getSettings } from "../base/settings.ts";
-import { nextOverlayGeneration, overlay } from "./current.ts";
+import { nextOverlayGeneration, overlay, overlayOwnerKind, overlaySettleCardNow } from "./current.ts";
 import { resetBackdrops } from "./glass/backdrops.ts";
 import { refreshOverlayGlass } from "./glass/glassMode.ts";
 import { takeOverlayWindow } from "./overlayWindow.ts";
 import { createOwnerHandle, type OverlayHandle } from "./ownerHandle.ts";
-import { isLiveCallOverlayActive, showOnStrip } from "./side/liveCall.ts";
+import { isLiveCallOverlayActive, showOnStrip, stripOwnerNow } from "./side/liveCall.ts";
 import { liveCallProxyHandle } from "./side/liveCallProxy.ts";
+import { SETTLE_DWELL_MS } from "./waits/settle.ts";
 
 export interface OverlayOpenOptions {
   /** False for whoever shows no run at work: the overlay is then a card, without a progress line or pointer. */
@@ -36,6 +37,23 @@ export function openAutomationOverlay(firstStep?: OverlayStep, options: OverlayO
   const handle = createOwnerHandle(takeOverlayWindow(cursorRing), { cursorRing });
   handle.setState({ kind: "running", steps: firstStep ? [firstStep] : [] });
   return handle;
+}
+
+/**
+ * For whoever has the microphone on, which nobody may overlook: the overlay that they hold, or theirs again as soon as it is
+ * free. Null until then.
+ */
+export function keepOverlay(held: OverlayHandle | null, options: OverlayOpenOptions): OverlayHandle | null {
+  if (held?.isOwner() && !held.window.isDestroyed()) return held;
+  return overlayIsFree() ? openAutomationOverlay(undefined, options) : null;
+}
+
+/** A run, a question and a failure stay. A settle card gives way, one that wants an answer once it could be read. */
+function overlayIsFree(): boolean {
+  if (stripOwnerNow()) return false;
+  const settle = overlaySettleCardNow();
+  if (settle) return !settle.mandatory || Date.now() - settle.paintedAtMs >= SETTLE_DWELL_MS;
+  return overlayOwnerKind() === null || overlayOwnerKind() === "recording";
 }
 
 /** Leaves a failure on screen until it is answered or somebody else needs the overlay. */

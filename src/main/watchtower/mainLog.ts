@@ -44,6 +44,7 @@ export const MAIN_LOG_TAGS: ReadonlySet<string> = new Set([
   "room-listener",
   "skillsPuller",
   "prefsPuller",
+  "demoManager",
 ]);
 
 const MAIN_LOG_FILE = "main.log";

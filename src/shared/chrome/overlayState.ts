@@ -151,5 +151,7 @@ export interface TeachView {
   inputs: { icon: "mouse" | "keyboard" | "window"; label: string }[];
   steps: number;
   captionsUnavailable?: boolean;
+  /** Nothing that the person says is recorded. */
+  unheard?: boolean;
   note?: string;
 }

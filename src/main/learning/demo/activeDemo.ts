@@ -31,10 +31,12 @@ export interface ActiveDemo extends DemoSessionDescriptor {
   recorder: DemoRecorder;
   /** Null for a silent demo. */
   capture: NarrationCapture | null;
+  /** Nothing of what the person says, or has said, gets into the skill. */
+  unheard: boolean;
   eventCount: number;
   feed: DemoFeed;
   overlay: OverlayHandle | null;
-  finishWaitDispose?: () => void;
+  leaveOverlay?: () => void;
 }
 
 export const demos = {
@@ -57,7 +59,7 @@ export async function asOperation<T>(work: (operation: AbortController) => Promi
 /** From here on nothing that the person does or presses belongs to the demo. */
 export function stopFollowing(demo: ActiveDemo): void {
   demo.stopRequested = true;
-  demo.finishWaitDispose?.();
+  demo.leaveOverlay?.();
   demo.feed.close();
 }
 

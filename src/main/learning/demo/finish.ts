@@ -63,7 +63,8 @@ async function learnFrom(demo: ActiveDemo, cancelled: AbortSignal): Promise<Demo
   emitState(demo);
 
   await unlessAborted(stopRecorder(demo), cancelled);
-  const { transcript, lost } = await transcriptOf(demo, await unlessAborted(audio, cancelled), cancelled);
+  const { transcript, unheard } = await transcriptOf(demo, await unlessAborted(audio, cancelled), cancelled);
+  demo.unheard = unheard;
   const saved = await compile(demo, transcript, cancelled);
   saved.deleted_session ||= removeSessionDir(demo);
   noteInLedger(demo);
@@ -80,7 +81,7 @@ async function learnFrom(demo: ActiveDemo, cancelled: AbortSignal): Promise<Demo
   demos.active = null;
   demos.lastCompleted = { demoId, saved };
   emitState(demo, { state: "done", result: preview, saved });
-  overlayLearned(demo, saved, lost);
+  overlayLearned(demo, saved);
   requestPromptMine("demo-finish");
   return { ok: true, demoId, preview, saved, ...verdict };
 }

@@ -76,6 +76,7 @@ async function record(request: DemoRequest, brokenOff: AbortSignal): Promise<Dem
     capture = await startNarrationCapture({
       onCaption: (caption) => feed.pushCaptionFeed(caption),
       onCaptionsUnavailable: () => feed.noteCaptionsUnavailable(),
+      onLost: () => demo && noteUnheard(demo),
     });
     brokenOff.throwIfAborted();
     demo = {
@@ -89,6 +90,7 @@ async function record(request: DemoRequest, brokenOff: AbortSignal): Promise<Dem
       stopRequested: false,
       recorder,
       capture,
+      unheard: capture === null,
       eventCount: 0,
       feed,
       overlay: null,
@@ -134,6 +136,12 @@ function takeLine(demo: ActiveDemo, line: Fields): void {
   if (line.event !== "demo_heartbeat" || events === demo.eventCount) return;
   demo.eventCount = events;
   emitState(demo);
+}
+
+function noteUnheard(demo: ActiveDemo): void {
+  if (demo.stopRequested) return;
+  demo.unheard = true;
+  pushTeachListening(demo);
 }
 
 function whyItDidNotStart({ exitCode, err, lastJson }: RecorderOutcome): string {

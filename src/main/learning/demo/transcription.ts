@@ -14,18 +14,19 @@ import { deleteAudio, stageAudio } from "./sessionFolder.ts";
 
 const MIN_AUDIO_BYTES = 512;
 
-/** `lost` says that the person may have said something which the transcript lacks. Throws what they are to be told. */
+/** `unheard` says that the person may have said something which the transcript lacks. Throws what they are to be told. */
 export async function transcriptOf(
   demo: ActiveDemo,
   narration: NarrationAudio | null,
   cancelled: AbortSignal,
-): Promise<{ transcript: DemoTranscript; lost: boolean }> {
+): Promise<{ transcript: DemoTranscript; unheard: boolean }> {
   const { sessionDir, sessionStartEpochMs, capture } = demo;
   const hasAudio = narration !== null && narration.audio.length >= MIN_AUDIO_BYTES;
-  const utterances = hasAudio ? await transcribeStaged(sessionDir, narration, cancelled) : [];
+  const utterances = hasAudio ? await transcribeStaged(sessionDir, narration, cancelled) : null;
+  if (!hasAudio) log("demoManager", "no narration was recorded — compiling from events alone");
   const spoken = segmentsOnRecorderClock(utterances ?? [], capture?.audioStartedAtMs ?? 0, sessionStartEpochMs);
   const segments = spoken.length > 0 ? spoken : [silentSegment(Date.now() - sessionStartEpochMs)];
-  return { transcript: buildDemoTranscript(segments), lost: utterances === null };
+  return { transcript: buildDemoTranscript(segments), unheard: utterances === null };
 }
 
 async function transcribeStaged(

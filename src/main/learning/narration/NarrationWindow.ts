@@ -24,8 +24,7 @@ export class NarrationWindow {
       pageApi: null,
       socketOrigin: buildSettings.speechStreamOrigin,
     });
-    const stopWatching = whenLeftAlone(() => this.close());
-    this.#gone.signal.addEventListener("abort", stopWatching);
+    this.whenGone(whenLeftAlone(() => this.close()));
     this.#window.once("closed", () => this.close());
     this.#window.webContents.once("render-process-gone", (_event, { reason }) => {
       if (this.isOpen) log("demoAudio", `the narration page is gone (silent demo): ${reason}`);
@@ -36,6 +35,10 @@ export class NarrationWindow {
 
   get isOpen(): boolean {
     return !this.#gone.signal.aborted;
+  }
+
+  whenGone(listener: () => void): void {
+    this.#gone.signal.addEventListener("abort", listener);
   }
 
   load(): Promise<void> {

@@ -14,6 +14,8 @@ export interface NarrationCaptureOptions {
   onCaption?(caption: NarrationCaption): void;
   /** Once at most: captions could not start, or have stopped coming. */
   onCaptionsUnavailable?(): void;
+  /** Before its end, with all that was said. */
+  onLost?(): void;
 }
 
 export interface NarrationAudio {
@@ -55,6 +57,7 @@ function runningCapture(window: NarrationWindow, options: NarrationCaptureOption
   poll(LEVEL_POLL_MS, isRecording, async () => {
     level = await window.call("level");
   });
+  window.whenGone(() => finished || options.onLost?.());
   if (options.onCaption || options.onCaptionsUnavailable) void followCaptions(window, isRecording, options);
 
   return {

@@ -6,12 +6,10 @@ import { oneLine } from "../../../shared/text.ts";
 import { despite } from "../../base/despite.ts";
 import { every } from "../../base/time/timing.ts";
 import { getMainAppWindow } from "../../webApp/windows.ts";
-import { overlayOwnerKind, overlaySettleCardNow } from "../current.ts";
-import { openAutomationOverlay } from "../openAutomationOverlay.ts";
+import { keepOverlay } from "../openAutomationOverlay.ts";
 import type { OverlayHandle } from "../ownerHandle.ts";
 import { sendScribeLevel } from "../paint.ts";
-import { onLiveCallOver, stripOwnerNow } from "../side/liveCall.ts";
-import { SETTLE_DWELL_MS } from "../waits/settle.ts";
+import { onLiveCallOver } from "../side/liveCall.ts";
 import { VISIT_CARD } from "./questionCard.ts";
 
 const SCRIBE_HUD_STALE_MS = 10_000;
@@ -78,19 +76,9 @@ function paint(): boolean {
     card?.leave(SCRIBE_HUD_LEAVE_MS);
     return false;
   }
-  if (!card?.isOwner() || card.window.isDestroyed()) {
-    card = overlayIsFree() ? openAutomationOverlay(undefined, VISIT_CARD) : null;
-  }
+  card = keepOverlay(card, VISIT_CARD);
   card?.setState(recording.state);
   return card !== null;
-}
-
-/** A run, a question and a failure stay. A settle card gives way, one that wants an answer once it could be read. */
-function overlayIsFree(): boolean {
-  if (stripOwnerNow()) return false;
-  const settle = overlaySettleCardNow();
-  if (settle) return !settle.mandatory || Date.now() - settle.paintedAtMs >= SETTLE_DWELL_MS;
-  return overlayOwnerKind() === null || overlayOwnerKind() === "recording";
 }
 
 function watchRecording(): () => void {

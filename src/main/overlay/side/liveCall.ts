@@ -148,8 +148,9 @@ function stay(): void {
   closeTimer = null;
 }
 
-/** A recorded visit goes back to the overlay. */
+/** A recorded visit goes back to the overlay, and so does a demo, which has no button to end it here. */
 function tellOver(): void {
-  if (strip?.state.kind === "recording") strip = null;
+  const state = strip?.state;
+  if (state?.kind === "recording" || (state?.kind === "running" && state.finish)) strip = null;
   for (const listener of overListeners) listener();
 }

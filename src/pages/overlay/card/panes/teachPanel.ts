@@ -39,7 +39,7 @@ export function paintTeachPanel(view: TeachView | undefined): void {
   const [mark, words] = STAGES[stage];
   strip.dataset.stage = stage;
   setText(stageMark, mark);
-  setText(stageText, words);
+  setText(stageText, view.unheard && stage === "listening" ? "Watching" : words);
   const steps = Math.max(0, view.steps || 0);
   setText(stepCount, `${counted(steps, "step")} captured`);
   paintCaptions(view, stage);
@@ -54,11 +54,14 @@ function paintCaptions(view: TeachView, stage: TeachView["stage"]): void {
   const interim = view.captions?.interim?.trim() ?? "";
   setText(finalWords, finals.join(" ") + (finals.length > 0 && interim ? " " : ""));
   setText(interimWords, interim);
-  noWords.classList.toggle("unavailable", view.captionsUnavailable === true);
-  if (finals.length > 0 || interim) setText(noWords, "");
-  else if (view.captionsUnavailable) {
-    setText(noWords, "Live captions unavailable — your narration is still being recorded.");
-  } else setText(noWords, stage === "listening" ? "Start narrating — what you say shows up here." : "");
+  noWords.classList.toggle("unavailable", Boolean(view.unheard || view.captionsUnavailable));
+  setText(noWords, finals.length > 0 || interim || stage !== "listening" ? "" : withoutWords(view));
+}
+
+function withoutWords({ unheard, captionsUnavailable }: TeachView): string {
+  if (unheard) return "No microphone — I'm learning only from what you do on screen.";
+  if (captionsUnavailable) return "Live captions unavailable — your narration is still being recorded.";
+  return "Start narrating — what you say shows up here.";
 }
 
 function paintInputs(view: TeachView): void {
