@@ -104,8 +104,8 @@ export function destroyLiveCallOverlay(): void {
 /** Whoever moves onto the card of an ended call keeps it open, to read on. */
 export function setLiveCallMouseInteractive(interactive: boolean): void {
   card.setHovered(interactive);
-  if (!interactive) lingerIfDone();
-  else if (isDone()) stay();
+  if (interactive) stay();
+  else lingerIfDone();
 }
 
 export function setLiveCallCaptureShield(held: boolean): void {
@@ -133,13 +133,10 @@ function keepRunInSight(crashedAgain: boolean): void {
   else card.show({ view: lastView, cua: liveCallCuaNow() });
 }
 
-/** The call has ended, and no run is at work on its strip. */
-function isDone(): boolean {
-  return lastView?.status === "ended" && !isRunOnCallCard();
-}
-
+/** The card of an ended call goes, unless a run is at work on its strip. */
 function lingerIfDone(): void {
-  if (isDone()) closeTimer ??= setTimeout(destroyLiveCallOverlay, LINGER_AFTER_END_MS);
+  const isDone = lastView?.status === "ended" && !isRunOnCallCard();
+  if (isDone) closeTimer ??= setTimeout(destroyLiveCallOverlay, LINGER_AFTER_END_MS);
   else stay();
 }
 
