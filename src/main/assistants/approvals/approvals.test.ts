@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/clinic/askAnything.ts";
 import { classifyChangeKind } from "./changeKinds.ts";
-import { type ApprovalDraft, createApprovalGate } from "./createApprovalGate.ts";
+import { createApprovalGate } from "./createApprovalGate.ts";
 import { extractDate, extractTime } from "./datesAndTimes.ts";
 import { approvalRowsForWorkflow, extractOperatory, extractPatient, extractProcedures } from "./workflowRows.ts";
 
@@ -15,8 +15,7 @@ it.each([
   ["Book visit", "set Owen Whitford to Inactive", "other"],
   ["", "mark the 9:00 appointment as broken", "break_or_delete"],
   ["", "set Owen's visit to Broken and book a new one", "break_or_delete"],
-  ["", "his crown is broken, please book a visit", "booking"],
-  ["", "He broke a front tooth: schedule him at 3", "booking"],
+  ["", "book a visit because his tooth is broken", "booking"],
   ["", "break his crown appointment and book another", "break_or_delete"],
   ["", "mark today's cleaning as paid", "fee"],
   ["", "I'd like to book Peggy for Friday", "booking"],
@@ -26,6 +25,11 @@ it.each([
   ["", "she has moved, her address is now 12 Elm Street", "other"],
   ["", "move Owen Whitford to Inactive", "other"],
   ["", "book Owen, and set Priya Raman to Deceased", "other"],
+  ["", "book Owen tomorrow\ngive him the new address", "other"],
+  ["", "book Owen with his new address, 12 Elm Street", "other"],
+  ["", "Can you book Owen in for Tuesday, May 3, 9 a.m., with Dr. Gagnon, exam and cleaning?", "booking"],
+  ["", "clear his notes", "other"],
+  ["", "add a note that Owen prefers mornings", "note"],
   ["", "change the date of birth to 1957-11-02", "other"],
   ["", "move Peggy to Thursday", "reschedule"],
   ["", "in his chart, change the address", "other"],
@@ -99,8 +103,8 @@ describe("the gate", () => {
     });
     const draft = (kind: ChangeKind) => ({ toolName: "tool", input: {}, reason: "", summary: "", kind });
     /** Whether it was approved, or "no card" when nobody was asked. */
-    async function ask(kind: ChangeKind, decision: ApprovalDecision, more: Partial<ApprovalDraft> = {}) {
-      const waiting = gate.require({ ...draft(kind), ...more });
+    async function ask(kind: ChangeKind, decision: ApprovalDecision) {
+      const waiting = gate.require(draft(kind));
       const card = cards.pop();
       if (card) gate.decide(card.id, decision);
       return card ? waiting : (await waiting) && "no card";
@@ -133,7 +137,6 @@ describe("the gate", () => {
     const { gate, file, ask } = setUp();
     expect(await ask("break_or_delete", { approved: true, scope: "computer" })).toBe(true);
     expect(await ask("other", { approved: true, scope: "task" })).toBe(true);
-    expect(await ask("note", { approved: true, scope: "computer" }, { alwaysAsk: true })).toBe(true);
     file.full = true;
     expect(await ask("note", { approved: true, scope: "computer" })).toBe(true);
     expect([file.grants, gate.taskKinds()]).toEqual([{}, []]);
@@ -141,9 +144,9 @@ describe("the gate", () => {
 
   it("no stored grant covers what is always asked", async () => {
     const grant = { grantedAt: "2026-01-01" };
-    const { gate, ask } = setUp({ fee: grant, unknown: grant, booking: {}, note: grant });
+    const { gate, ask } = setUp({ fee: grant, other: grant, unknown: grant, booking: {}, note: grant });
     expect(gate.grantedKinds()).toEqual([{ kind: "note", ...grant }]);
-    expect([await ask("fee", no), await ask("note", no, { alwaysAsk: true })]).toEqual([false, false]);
+    expect([await ask("fee", no), await ask("other", no)]).toEqual([false, false]);
   });
 
   it("the first decision holds, only true approves, and a clearing declines", async () => {

@@ -1,21 +1,20 @@
 // Which kind of change is asked for, by the tool that would make it and the person's own words.
-import { isAlwaysAskKind } from "../../../shared/approvals.ts";
 import type { ChangeKind } from "../../../shared/channels/clinic/askAnything.ts";
 import { oneLine } from "../../../shared/text.ts";
+import { factsIn } from "./workflowRows.ts";
 
 const KIND_OF_TOOL = new Map<string, ChangeKind>([
   ["append_clinical_note", "note"],
   ["reschedule_appointment", "reschedule"],
   ["send_sms_now", "message_to_patient"],
+  // Its summary is the model's own.
+  ["execute_pms_write", "other"],
 ]);
 
 const VISIT = "(?:appointments?|appts?|visits?)";
-/** "Please book Owen", but not "the schedule for Friday": nearly every request names a visit. */
-const BOOK =
-  "(?<=^|[,.;:!?] |\\b(?:please|and|then|to|you|we) )(?:book|schedule)(?= (?!(?:at|for|from|in|is|of|on|so|to|with)\\b))";
 
-/** The first that matches holds, so what is always confirmed stands before what may be granted. */
-const RULES = [
+/** By any mention of them. The first that matches holds. */
+const ALWAYS_CONFIRMED = [
   rule("clinic_config", [
     "setup|preferences?|definitions?|security|fee schedules?|clinic settings?|configuration|configure|permissions?",
     "add (?:an? )?(?:new )?(?:provider|operatory|user|clinic)|user (?:account|login)s?",
@@ -35,47 +34,64 @@ const RULES = [
     "cancel(?:s|l?ed|l?ing)?|(?:delet|remov)(?:e|es|ed|ing)|break(?:ing)?|no-?shows?|missed",
     "unschedul(?:e|ed|ing)|cancell?ations?|deletions?",
     // A broken tooth is a reason to come.
-    `brok(?:e|en) (?:[^ ,.;]+ ){0,2}${VISIT}|${VISIT}(?:(?:(?!tooth|teeth).)* (?:as|to)| is| was) broken`,
-  ]),
-  rule("reschedule", [
-    // Who "has moved" has another address.
-    "re-?schedule|re-?book|move|bump|shift|push (?:back|out|to)|change (?:the )?(?:time|date|day)",
-  ]),
-  rule("booking", [BOOK]),
-  rule("note", ["notes?|comments?|remarks?"]),
-  rule("chart_entry", [
-    "chart(?:ing|ed)?|procedures?|(?:treatment|tx) plans?|conditions?|restorations?|perio(?:dontal)?",
-    "attach (?:a |the )?code|d\\d{4}|odontogram|findings?",
+    `${VISIT}(?: \\w+){0,3} (?:as|to) broken|broken ${VISIT}`,
   ]),
 ];
 
-/** What no grant may carry along, as in "book Owen, and set Priya to Inactive". */
-const SOMETHING_ELSE =
-  /\b(?:set|mark|update|edit|merge|archived?|inactive|deceased|change (?!(?:the )?(?:time|date|day)\b(?! of birth)))/i;
+/** By what the request begins with: "clear his notes" adds none. */
+const GRANTABLE = [
+  rule("reschedule", ["re-?schedule|re-?book|move|bump|shift|push|change (?:the )?(?:time|day)"], "^"),
+  rule("booking", ["book|schedule"], "^"),
+  rule("note", ["note|(?:add|write|leave|make) (?:an? |the )?(?:\\w+ )?(?:notes?|comments?|remarks?)"], "^"),
+  rule("chart_entry", ["chart|(?:add|attach|enter) (?:an? |the )?(?:code|procedure|condition|finding|d\\d{4})"], "^"),
+];
+
+const POLITE = /^(?:(?:please|(?:can|could|would) you|(?:I|we)(?:'d like| want| need) to) )+/i;
+/** Where a request may go on to another change. */
+const GOES_ON = /[,;.:!?&()\n–—]| - |\b(?:and|then|also|plus|with|after|before|(?:in|on)?to)\b/i;
+/** They ask for nothing by themselves. */
+const SMALL_WORDS =
+  "at on in for from to an the of this next today tomorrow week noon time new current appointment visit procedure patient provider chart number dob born";
 
 interface Change {
   toolName?: string;
   workflowName?: string;
   /** The whole request as it was made: read back out of the engine's goal, a quotation mark could end it early. */
   goal?: string;
-  /** The engine acts on these facts too, so no grant may cover what is always confirmed and stands only there. */
+  /** The engine acts on these facts too. */
   resolved?: string;
 }
 
-/** The name is the model's own: it can make a change stricter, but never one that was granted. */
+/**
+ * Only one change with nothing beside it may be granted: "book Owen, and give him the new address" is asked about each
+ * time. The workflow's name is the model's own, and can only make a change stricter.
+ */
 export function classifyChangeKind({ toolName = "", workflowName = "", goal = "", resolved = "" }: Change): ChangeKind {
   const ofTool = KIND_OF_TOOL.get(toolName.trim());
   if (ofTool) return ofTool;
-  const ofGoal = kindOf(goal);
-  const alwaysAsked = [kindOf(workflowName), ofGoal, kindOf(resolved)].find(isAlwaysAskKind);
-  return alwaysAsked ?? (SOMETHING_ELSE.test(`${goal} ${resolved}`) ? "other" : ofGoal);
+  const confirmed = [workflowName, goal, resolved].map((text) => kindOf(text, ALWAYS_CONFIRMED)).find(Boolean);
+  if (confirmed) return confirmed;
+
+  const [request = "", ...more] = goal.replace(POLITE, "").split(GOES_ON);
+  const facts = factsIn({ userRequest: goal, resolved }).map(({ value }) => value);
+  const known = wordsOf(SMALL_WORDS, request, ...facts);
+  const isAlone = wordsOf(...more, resolved).every((word) => known.includes(word));
+  return (isAlone && kindOf(request, GRANTABLE)) || "other";
 }
 
-function kindOf(text: string): ChangeKind {
-  const line = oneLine(text);
-  return RULES.find(({ words }) => words.test(line))?.kind ?? "other";
+function wordsOf(...texts: string[]): string[] {
+  return (
+    texts
+      .join(" ")
+      .toLowerCase()
+      .match(/\p{L}{2,}/gu) ?? []
+  );
 }
 
-function rule(kind: ChangeKind, phrases: string[]) {
-  return { kind, words: new RegExp(`\\b(?:${phrases.join("|")})\\b`, "i") };
+function kindOf(text: string, rules: ReturnType<typeof rule>[]): ChangeKind | undefined {
+  return rules.find(({ words }) => words.test(oneLine(text)))?.kind;
+}
+
+function rule(kind: ChangeKind, phrases: string[], start = "\\b") {
+  return { kind, words: new RegExp(`${start}(?:${phrases.join("|")})\\b`, "i") };
 }

@@ -18,8 +18,6 @@ import { log, messageOf } from "../../base/log.ts";
 
 export type ApprovalDraft = Pick<ApprovalAsk, "toolName" | "input" | "reason" | "summary" | "kind" | "runId"> & {
   rows?: ApprovalAsk["rows"];
-  /** Its kind is only the model's word: no grant covers it, and none comes of it. */
-  alwaysAsk?: true;
 };
 
 export type ApprovalGrant = Omit<ApprovedKind, "kind">;
@@ -60,7 +58,7 @@ export function createApprovalGate(services: Services) {
     /** Whether the change may be made. Without a grant, only `decide` and `clear` end the wait. */
     async require(draft: ApprovalDraft): Promise<boolean> {
       const ask = askFor(makeId(), draft);
-      if (!ask.alwaysAsk && (forThisTask.has(ask.kind) || loadGrants().has(ask.kind))) return true;
+      if (forThisTask.has(ask.kind) || loadGrants().has(ask.kind)) return true;
       return new Promise<boolean>((settle) => {
         pending.set(ask.id, { ask, settle });
         publish(ask);
@@ -109,23 +107,23 @@ export function createApprovalGate(services: Services) {
   };
 }
 
-function askFor(id: string, { rows = [], alwaysAsk, ...draft }: ApprovalDraft): ApprovalAsk {
+function askFor(id: string, { rows = [], ...draft }: ApprovalDraft): ApprovalAsk {
   return {
     id,
     ...draft,
     rows,
     stateLine: APPROVAL_STATE_LINE,
     whyLine: CHANGE_KIND_WHY[draft.kind],
-    allowScopes: alwaysAsk ? ["once"] : allowScopesFor(draft.kind),
-    alwaysAsk: alwaysAsk ?? isAlwaysAskKind(draft.kind),
+    allowScopes: allowScopesFor(draft.kind),
+    alwaysAsk: isAlwaysAskKind(draft.kind),
   };
 }
 
-/** Whatever the file says, a kind that is always confirmed has no grant. */
+/** Whatever the file says, a kind has no grant that no card offers. */
 function readGrants(stored: Record<string, unknown>): Map<ChangeKind, ApprovalGrant> {
   const grants = new Map<ChangeKind, ApprovalGrant>();
   for (const [kind, grant] of Object.entries(stored)) {
-    if (!isChangeKind(kind) || isAlwaysAskKind(kind) || !isJsonObject(grant)) continue;
+    if (!isChangeKind(kind) || !allowScopesFor(kind).includes("computer") || !isJsonObject(grant)) continue;
     const grantedAt = textOr(grant.grantedAt, "");
     if (grantedAt) grants.set(kind, grantOf(grantedAt, grant.grantedBy));
   }

@@ -24,14 +24,22 @@ const PATIENT_NUMBER =
 const PROCEDURE_WORDS =
   /\b(?:exam(?:ination)?|check-?up|cleaning|prophy(?:laxis)?|hygiene|recall|x-?rays?|radiographs?|bitewings?|pano(?:ramic)?|crown|filling|composite|extraction|root canal|endo|whitening|consult(?:ation)?|emergency|sealants?|implant|denture|scaling|root planing|fluoride|veneer|bridge|night ?guard|ortho)\b/gi;
 
-/** All that the engine is told, and what can be picked out of it: there, what was resolved holds over what was said. */
-export function approvalRowsForWorkflow({ userRequest = "", resolved = "" }): ApprovalRow[] {
+interface Words {
+  userRequest?: string;
+  resolved?: string;
+}
+
+/** All that the engine is told, and what can be picked out of it. */
+export function approvalRowsForWorkflow(words: Words): ApprovalRow[] {
+  return [...filledRows({ Request: words.userRequest, Details: words.resolved }), ...factsIn(words)];
+}
+
+/** What was resolved holds over what was said. */
+export function factsIn({ userRequest = "", resolved = "" }: Words): ApprovalRow[] {
   const find = <T>(extract: (text: string) => T | null) => extract(resolved) ?? extract(userRequest);
   const both = `${resolved} ${userRequest}`;
   const patient = find(extractPatient);
   return filledRows({
-    Request: userRequest,
-    Details: resolved,
     Patient: patient?.number ? `${patient.name} · #${patient.number}` : patient?.name,
     "Date of birth": patient?.dob && (formatIsoDate(patient.dob) ?? patient.dob),
     Date: find(everyMention(extractDate)),

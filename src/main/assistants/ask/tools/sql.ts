@@ -53,7 +53,6 @@ export const runExecutePmsWrite: Tool = async (input, ctx) => {
     input: { sql, summary },
     reason: summary,
     rows: { Change: clip(summary, 160), ...told },
-    alwaysAsk: true,
   });
   if (!approved) return answered(DECLINED);
   // The card may have waited for hours.

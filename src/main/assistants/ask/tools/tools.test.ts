@@ -233,7 +233,11 @@ describe("on screen", () => {
     expect(cards).toMatchObject(Array(3).fill({ kind: "break_or_delete", allowScopes: ["once"] }));
     await run("run_pms_workflow", { ...BOOK, user_request: "Set Owen Whitford to Inactive" });
     await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford; then set Priya Raman to Deceased" });
-    expect(cards.slice(3)).toMatchObject(Array(2).fill({ kind: "other", allowScopes: ["once"] }));
+    await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford; enter 12 Elm Street as his address" });
+    expect(cards.slice(3)).toMatchObject(Array(3).fill({ kind: "other", allowScopes: ["once"] }));
+    const facts = "Owen Whitford, DOB 1957-11-02, #102; 2033-05-03; 9:00 am; Dr Claire Gagnon";
+    await run("run_pms_workflow", { ...BOOK, goal: facts });
+    expect(cards).toHaveLength(6);
   });
 
   it("the card shows all that the engine is told", async () => {
@@ -344,7 +348,7 @@ describe("SQL", () => {
     });
   });
 
-  it("a write is asked for whatever was granted, and tells what became of it", async () => {
+  it("a write is asked for whatever was granted and whatever its summary says, and tells what became of it", async () => {
     saveSettings({ approvals: { kinds: { note: { grantedAt: "2026" } } } });
     expect(
       await run("execute_pms_write", write("INSERT INTO commlog (PatNum, CommDateTime) VALUES (101, 'soon')")),
@@ -353,7 +357,9 @@ describe("SQL", () => {
       affectedRows: 1,
       note: expect.stringContaining("CommDateTime"),
     });
-    expect(cards).toMatchObject([{ kind: "note", alwaysAsk: true, allowScopes: ["once"] }]);
+    expect(cards).toMatchObject([
+      { kind: "other", whyLine: "This changes your practice software.", allowScopes: ["once"] },
+    ]);
   });
 
   it.each([

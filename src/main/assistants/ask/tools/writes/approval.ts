@@ -10,14 +10,14 @@ import type { AskToolContext } from "../tool.ts";
 
 export const DECLINED = { applied: false, reason: "user declined" };
 
-type Card = Pick<ApprovalDraft, "toolName" | "input" | "reason" | "alwaysAsk"> & {
+type Card = Pick<ApprovalDraft, "toolName" | "input" | "reason"> & {
   /** By their labels. */
   rows: Record<string, string | undefined>;
 };
 
 export function isApproved({ voided }: AskToolContext, card: Card): Promise<boolean> {
   const { toolName, reason, rows } = card;
-  const kind = classifyChangeKind({ toolName, goal: reason });
+  const kind = classifyChangeKind({ toolName });
   return requireAskAnythingApproval({ ...card, kind, summary: clip(reason, 160), rows: filledRows(rows) }, voided);
 }
 

@@ -45,7 +45,9 @@ function visitToMove(externalId: string, visit: Appointment | null) {
   const { patientName, patientExternalId, startsAt, status } = visit;
   const state = (startsAt && status) || "not on the schedule";
   if (state !== "scheduled") {
-    throw new Error(`Appointment #${externalId} of ${patientName} is ${state}, so it can't be moved.`);
+    throw new Error(
+      `Appointment #${externalId} of ${patientName} is ${state}, so it can't be moved. Offer to book a new one.`,
+    );
   }
   return { patient: `${patientName} · #${patientExternalId}`, time: shown(new Date(startsAt)) };
 }
