@@ -1,6 +1,7 @@
 // The file in which the engine keeps what a clinic lays over its profiles, by practice software.
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { writeWhole } from "../../../../src/main/base/files/wholeFile.ts";
 
 type Overrides = Record<string, Record<string, string>>;
 
@@ -18,7 +19,7 @@ export function readOverrides(home: string): Overrides {
 export function putOverride(home: string, pmsId: string, patch: Record<string, string> | null): void {
   const { [pmsId]: _, ...others } = readOverrides(home);
   const own = patch && { [pmsId]: { ...patch, _applied_by: "tarnel", _applied_at: new Date().toISOString() } };
-  writeFileSync(clinicConfigFile(home), JSON.stringify({ overrides: { ...others, ...own } }, null, 2));
+  writeWhole(clinicConfigFile(home), JSON.stringify({ overrides: { ...others, ...own } }, null, 2));
 }
 
 /** How this run is to look at a software: the knob goes before the clinic's override. */
