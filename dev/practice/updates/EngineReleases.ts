@@ -89,7 +89,8 @@ export class EngineReleases implements ServerArea {
       notes: "- Finds the <b>new schedule</b> of Open Dental\n- Reads long notes to their end",
       ...release.changed,
     });
-    return { release, bundle, manifest: Buffer.from(release.manifestText ?? manifest) };
+    // Tools of Windows put a byte order mark first.
+    return { release, bundle, manifest: Buffer.from(release.manifestText ?? `\uFEFF${manifest}`) };
   }
 }
 

@@ -1,6 +1,6 @@
 import { app } from "electron";
 import { log, messageOf } from "../base/log.ts";
-import { getSettings } from "../base/settings.ts";
+import { getSettings, settingsAreKnown } from "../base/settings.ts";
 import { nativeWindowAvailable } from "../platform/desktop.ts";
 
 const LOGIN_ARGUMENT = "--launched-at-login";
@@ -11,7 +11,7 @@ export function launchedAtLogin(): boolean {
 
 /** Makes Windows start the program at sign-in, or not, as the settings say. */
 export function alignLoginItem(): void {
-  if (!app.isPackaged || !nativeWindowAvailable()) return;
+  if (!app.isPackaged || !nativeWindowAvailable() || !settingsAreKnown()) return;
   const args = [LOGIN_ARGUMENT];
   const openAtLogin = getSettings().launchAtLogin === true;
   try {
