@@ -104,6 +104,7 @@ function contents(): Record<string, Row[]> {
       { DefNum: 1, Category: 10, ItemName: "Recall call" },
       { DefNum: 11, Category: 16, ItemName: "Fractured" },
       { DefNum: 12, Category: 16, ItemName: "Caries" },
+      { DefNum: 21, Category: 11, ItemName: "Obsolete", IsHidden: 1 },
     ],
     fee: [
       { CodeNum: 101, FeeSched: 1, Amount: 1180 },
@@ -201,6 +202,8 @@ const PROCEDURE_CODES = [
     ["DENI", "Immediate complete denture, upper", 6, 12],
     ["DENR", "Complete denture repair, lower", 6, 12],
   ]),
+  // No insurer takes it any more, so the practice has hidden it.
+  { CodeNum: 99, ProcCode: "CMPX", Descript: "Composite, 2 surf, posterior", TreatArea: 1, PaintType: 6, ProcCat: 21 },
   ...numbered(101, [
     ["CRN1", "Crown, ceramic", 2, 8],
     ["RCT1", "Root canal, anterior", 2, 3],

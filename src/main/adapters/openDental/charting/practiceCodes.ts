@@ -10,6 +10,10 @@ export async function discoverProcedureCodes(statements: Statements): Promise<Pr
   const rows = await statements.rows<Row>(
     "SELECT CodeNum, ProcCode, Descript, AbbrDesc, ProcCat, TreatArea, PaintType FROM procedurecode",
   );
+  // Practices hide what insurers no longer take.
+  const hidden = await statements
+    .rows<{ DefNum: string }>("SELECT DefNum FROM definition WHERE IsHidden = 1")
+    .catch(() => []);
   const codes = rows.map((row) => ({
     codeNum: Number(row.CodeNum),
     procCode: row.ProcCode ?? "",
@@ -18,6 +22,7 @@ export async function discoverProcedureCodes(statements: Statements): Promise<Pr
     procCat: Number(row.ProcCat) || 0,
     treatArea: Number(row.TreatArea) || 0,
     paintType: Number(row.PaintType) || 0,
+    isHidden: hidden.some(({ DefNum }) => DefNum === String(row.ProcCat)),
   }));
   // A rounded number would chart another procedure; without the code the finding goes into the note.
   return codes.filter(({ codeNum }) => Number.isSafeInteger(codeNum));

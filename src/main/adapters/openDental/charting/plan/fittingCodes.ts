@@ -8,6 +8,7 @@ export interface ProcedureCodeInfo {
   treatArea: number;
   /** How Open Dental draws it on the chart. 0: not at all. */
   paintType: number;
+  isHidden?: boolean;
 }
 
 export type Condition =
@@ -85,7 +86,8 @@ export function fittingCodes(
   const charted = inWords(condition, context);
   const fitting = codes.filter((code) => isFor(condition, wordsOf(code)) && !saysOtherwise(charted, wordsOf(code)));
   const forImplant = context.isOnImplant ? fitting.filter((code) => IMPLANT.test(wordsOf(code))) : [];
-  return [forImplant, fitting].flatMap((choice) => [choice.filter((code) => !SECOND_BEST.test(wordsOf(code))), choice]);
+  const isGood = (code: ProcedureCodeInfo) => !code.isHidden && !SECOND_BEST.test(wordsOf(code));
+  return [forImplant, fitting].flatMap((choice) => [choice.filter(isGood), choice]);
 }
 
 export function wordsOf({ descript, abbrDesc }: ProcedureCodeInfo): string {
