@@ -53,8 +53,8 @@ const IMPLANT = /\bimplant|\bsupp(ort|\b)/i;
 const EITHER_OR = [
   [/\bprim|\bdeciduous|\bpa?ediatric/i, /\bperm|\badult/i],
   Object.values(TOOTH_CLASSES),
-  // "5 surf or max" is no jaw.
-  [/maxill|(?<!surf.*)\bmax\b|upper|sup[eé]rieur/i, /\bmand(\b|ib)|lower|inf[eé]rieur/i],
+  // The "max" of "5 surf or max" is no jaw.
+  [/maxill|(?<!surf.*)\bmax\b(?!.*surf)|upper|sup[eé]rieur/i, /\bmand(\b|ib)|lower|inf[eé]rieur/i],
   [IMPLANT, /\bnatural/i],
   [/retainer/i, /ponti[cq]/i],
   [/compl[eè]t|full/i, /partial|partiel/i],
@@ -90,8 +90,9 @@ export function fittingCodes(
   return [forImplant, fitting].flatMap((choice) => [choice.filter(isGood), choice]);
 }
 
+/** Without what the code only includes: a root canal "incl. pulpectomy" is no pulpectomy. */
 export function wordsOf({ descript, abbrDesc }: ProcedureCodeInfo): string {
-  return `${descript} ${abbrDesc}`;
+  return `${descript.replace(/\bincl[^)]*/i, "")} ${abbrDesc}`;
 }
 
 /** How codes name the tooth's class. */
