@@ -21,6 +21,9 @@ export async function rowsReachedBy(write: string) {
     if (!field) throw new Error(`${table} has no column ${column}`);
     return field.Field;
   });
+  if (!adds && columns.includes("PatNum")) {
+    throw new Error("PatNum can't be changed: the card names who has a row, not who would get it");
+  }
   const [key, another] = fields.filter(({ Key, Type }) => Key === "PRI" && /int/.test(String(Type)));
   if (!key || another) throw new Error(`${table} has no number to tell its rows by`);
   const patient = fields.some(({ Field }) => Field === "PatNum") ? "PatNum" : undefined;

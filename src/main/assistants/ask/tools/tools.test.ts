@@ -86,6 +86,7 @@ it.each<[string, ToolInput, string, string?]>([
   ["execute_pms_write", write("UPDATE patient SET LName = ''"), "SQL rejected: UPDATE without"],
   ["execute_pms_write", write("UPDATE patient SET Email = '' WHERE PatNum = 9"), "No row fits"],
   ["execute_pms_write", write("UPDATE patient SET Mail = '' WHERE PatNum = 101"), "patient has no column mail"],
+  ["execute_pms_write", write("UPDATE commlog SET patnum = 103 WHERE PatNum = 101"), "PatNum can't be changed"],
   ["execute_pms_write", write("UPDATE other.patient SET Email = '' WHERE PatNum = 101"), "not name its database"],
   [
     "execute_pms_write",
