@@ -117,6 +117,16 @@ test("with telemetry off nothing leaves, and the pane doesn't say that it did", 
   expect(await told(page)).toEqual([]);
 });
 
+test("with the web app's window closed nobody hears of a failure, and its pane doesn't say so", async () => {
+  await using program = await startProgram();
+  await beginWalk(program, { holdsAt: "Open the schedule", fails: { reason: "click target not located" } });
+  await program.said(/\[practice\] holding/);
+  await program.order({ close: "main" });
+  letGo(program.webApp.engineHome);
+  const overlay = await program.page("overlay");
+  await overlay.getByText("This one's on us. If it keeps happening, contact Corvane support.").waitFor();
+});
+
 test("what a program killed in a run had recorded is sealed at its next start", async () => {
   await using killed = await startProgram();
   await beginWalk(killed, { holdsAt: "Read Amélie" });
