@@ -54,7 +54,8 @@ test.concurrent("a revoke that the program's end cuts short deletes the recordin
     void window.corvaneTarnel.shadowSetConsent({ accepted: false, clinicId: "", grantedBy: "" });
   });
   await revoking.until("the recorder to end", async () => recorders(revoking).length === 0);
-  await page.evaluate(() => window.corvaneTarnel.saveSettings({ shadowLearning: { enabled: false } }));
+  // A page may have read the consent before it was revoked, and save it back.
+  await page.evaluate(() => window.corvaneTarnel.saveSettings({ shadowLearning: { enabled: true } }));
   await revoking.kill();
   expect(existsSync(join(engineHome, "shadow/sessions"))).toBe(true);
 
