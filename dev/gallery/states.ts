@@ -159,7 +159,10 @@ export function recordedStates(now = Date.now()): Record<string, OverlayState> {
       headline: "Approve this change?",
       question: "",
       options: ["Approve", "Approve for this task", "Always for booking visits on this computer", "Decline"],
-      rows: [{ label: "What", value: "Book a visit" }, ...approvalRowsForWorkflow({ userRequest, resolved })],
+      rows: [
+        { label: "What", value: "Book a visit" },
+        ...approvalRowsForWorkflow({ userRequest, resolved }, "Book appointment"),
+      ],
       consequence: "Nothing has been changed yet. Booking a visit changes the schedule.",
       hint: "",
       noCancel: true,

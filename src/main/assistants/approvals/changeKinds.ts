@@ -64,7 +64,7 @@ interface Change {
 
 /**
  * Only one change with nothing beside it may be granted: "book Owen, and give him the new address" is asked about each
- * time. The workflow's name is the model's own, and can only make a change stricter.
+ * time. The workflow's name is the model's own, and the engine may follow it: it can only make a change stricter.
  */
 export function classifyChangeKind({ toolName = "", workflowName = "", goal = "", resolved = "" }: Change): ChangeKind {
   const ofTool = KIND_OF_TOOL.get(toolName.trim());
@@ -76,16 +76,14 @@ export function classifyChangeKind({ toolName = "", workflowName = "", goal = ""
   const facts = factsIn({ userRequest: goal, resolved }).map(({ value }) => value);
   const known = wordsOf(SMALL_WORDS, request, ...facts);
   const isAlone = wordsOf(...more, resolved).every((word) => known.includes(word));
-  return (isAlone && kindOf(request, GRANTABLE)) || "other";
+  const kind = kindOf(request, GRANTABLE);
+  const isNamedSo = !workflowName || (kindOf(workflowName, GRANTABLE) === kind && !GOES_ON.test(workflowName));
+  return (isAlone && isNamedSo && kind) || "other";
 }
 
 function wordsOf(...texts: string[]): string[] {
-  return (
-    texts
-      .join(" ")
-      .toLowerCase()
-      .match(/\p{L}{2,}/gu) ?? []
-  );
+  const text = texts.join(" ").toLowerCase();
+  return text.match(/\p{L}{2,}/gu) ?? [];
 }
 
 function kindOf(text: string, rules: ReturnType<typeof rule>[]): ChangeKind | undefined {

@@ -29,9 +29,9 @@ interface Words {
   resolved?: string;
 }
 
-/** All that the engine is told, and what can be picked out of it. */
-export function approvalRowsForWorkflow(words: Words): ApprovalRow[] {
-  return [...filledRows({ Request: words.userRequest, Details: words.resolved }), ...factsIn(words)];
+/** All that the engine is told, the workflow's name among it, and what can be picked out of it. */
+export function approvalRowsForWorkflow(words: Words, name?: string): ApprovalRow[] {
+  return [...filledRows({ Request: words.userRequest, Details: words.resolved, Workflow: name }), ...factsIn(words)];
 }
 
 /** What was resolved holds over what was said. */

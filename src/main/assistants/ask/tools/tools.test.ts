@@ -235,27 +235,31 @@ describe("on screen", () => {
     await run("run_pms_workflow", { ...BOOK, user_request: "Set Owen Whitford to Inactive" });
     await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford; then set Priya Raman to Deceased" });
     await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford; enter 12 Elm Street as his address" });
-    expect(cards.slice(3)).toMatchObject(Array(3).fill({ kind: "other", allowScopes: ["once"] }));
+    await run("run_pms_workflow", { ...BOOK, workflow_name: "Set patient to Inactive" });
+    expect(cards.slice(3)).toMatchObject(Array(4).fill({ kind: "other", allowScopes: ["once"] }));
     const facts = "Owen Whitford, DOB 1957-11-02, #102; 2033-05-03; 9:00 am; Dr Claire Gagnon";
     await run("run_pms_workflow", { ...BOOK, goal: facts });
-    expect(cards).toHaveLength(6);
+    expect(cards).toHaveLength(7);
   });
 
   it("the card shows all that the engine is told", async () => {
     const engine = engineAnswers({});
     const [request, facts] = ["change his mobile to 555-0199.", "Owen Whitford #102; then set Priya Raman to Deceased"];
     await run("run_pms_workflow", { ...BOOK, user_request: request, goal: facts });
-    expect(cards[0]?.rows.slice(0, 2)).toEqual([
+    const told = cards[0]?.rows.slice(0, 3) ?? [];
+    expect(told).toEqual([
       { label: "Request", value: "change his mobile to 555-0199" },
       { label: "Details", value: facts },
+      { label: "Workflow", value: "Book visit" },
     ]);
-    for (const { value } of cards[0]?.rows.slice(0, 2) ?? []) expect(engine.mock.lastCall?.[1].goal).toContain(value);
+    const { goal, name } = engine.mock.lastCall?.[1] ?? {};
+    for (const { value } of told) expect(`${goal} ${name}`).toContain(value);
   });
 
   it("the card of a move shows where the visit goes, not only where it is", async () => {
     const goal = "from 2033-05-02 09:00 to 2033-05-03 14:30";
     await run("run_pms_workflow", { user_request: "move it", goal, workflow_name: "Move visit", writes: true });
-    expect(cards[0]?.rows.slice(2)).toEqual([
+    expect(cards[0]?.rows.slice(3)).toEqual([
       { label: "Date", value: "Monday 2 May 2033 / Tuesday 3 May 2033" },
       { label: "Time", value: "9:00 am / 2:30 pm" },
     ]);

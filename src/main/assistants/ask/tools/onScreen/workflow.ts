@@ -75,7 +75,7 @@ function draftFor({ runId, userRequest, resolved, goal, name }: Workflow): Appro
     reason: `Do this in your practice software — ${clip(userRequest)}`,
     summary: clip(userRequest, 160),
     kind: classifyChangeKind({ workflowName: name, goal: userRequest, resolved }),
-    rows: approvalRowsForWorkflow(fittedToGoal({ userRequest, resolved })),
+    rows: approvalRowsForWorkflow(fittedToGoal({ userRequest, resolved }), name),
     runId,
   };
 }
