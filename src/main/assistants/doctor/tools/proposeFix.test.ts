@@ -24,7 +24,7 @@ const openDental = adapterRegistry.get("open-dental-cua");
 const key = "CORVANE_MOUSE_SPEED_MULT";
 const KNOB = { type: "env_tune", key, value: "2.0" };
 /** What no card shows. */
-const PRIVATE = "Amélie Tremblay's chart";
+const PRIVATE = "Tremblay.Amelie";
 const override = (pms_id: string) => ({ type: "profile_override", pms_id, patch: { perception_mode: "vlm-only" } });
 let chat: AbortController;
 
@@ -42,7 +42,7 @@ afterEach(() => {
 });
 
 function propose(fix: object, pms_id = "opendental") {
-  const recipe = { schema: "recipe/v1", recipe_id: "fix-1", pms_id, failure_code: "x", quirk_signature: "q", fix };
+  const recipe = { schema: "recipe/v1", recipe_id: PRIVATE, pms_id, failure_code: "x", quirk_signature: "q", fix };
   const unasked = { pms_version: PRIVATE, provenance: { session_id: PRIVATE }, created_at: PRIVATE };
   return proposeFix({ recipe_json: { ...recipe, ...unasked }, reason: "It may help" }, chat.signal);
 }

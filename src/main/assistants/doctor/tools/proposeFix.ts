@@ -11,7 +11,7 @@ import {
   type SettableFix,
 } from "../../../fleet/recipes/fixes.ts";
 import { type Recipe, type RecipeFix, validateRecipe } from "../../../fleet/recipes/recipe.ts";
-import { readRecipe, storeRecipe } from "../../../fleet/recipes/store.ts";
+import { storeRecipe } from "../../../fleet/recipes/store.ts";
 import type { ToolInput } from "../../chat/tools.ts";
 import { getLastDoctorAdapter } from "../wizard/activeWizard.ts";
 import { verifyDoctorSmokeTest } from "../wizard/verify.ts";
@@ -54,7 +54,8 @@ function recipeOf(given: unknown): Recipe {
   const checked = validateRecipe(draft);
   if (!checked.ok) throw new Error(`recipe rejected: ${checked.error}`);
   // The technician isn't shown these, and other clinics are: nothing that a model read here may travel in them.
-  return { ...checked.recipe, pms_version: null, provenance: {}, created_at: new Date().toISOString() };
+  const own = { recipe_id: randomUUID(), pms_version: null, provenance: {}, created_at: new Date().toISOString() };
+  return { ...checked.recipe, ...own };
 }
 
 function summaryOf(fix: RecipeFix): string {
@@ -118,9 +119,7 @@ function whyNoTestCanTell({ pms_id }: Recipe, fix: SettableFix, ownAdapterId: st
 async function keep(recipe: Recipe, done: string): Promise<FixResult> {
   const verified_at = new Date().toISOString();
   const verification = { smoke_test_passed: true, verified_at, pms_version: recipe.pms_version };
-  // The id names the file, and a model may well think of the same one twice.
-  const recipe_id = "error" in (await readRecipe(recipe.recipe_id)) ? recipe.recipe_id : randomUUID();
-  const result = await storeRecipe({ ...recipe, recipe_id, trust: "verified", verification });
+  const result = await storeRecipe({ ...recipe, trust: "verified", verification });
   queueFixOutcome("fix_verified", recipe.pms_id);
   const stored = result.stored || result.duplicate;
   const fate = stored
