@@ -8,7 +8,7 @@ import { whenDocumentGoes } from "../../webApp/crashedPage.ts";
 import { cancelAutomationByUser } from "../activity/cancelAutomation.ts";
 import { protectedBetweenHolds } from "../shield/shieldState.ts";
 import { SideCard } from "./SideCard.ts";
-import { lineOf, type StripOwner } from "./strip.ts";
+import { lineOf, readingMs, type StripOwner } from "./strip.ts";
 
 const CARD_WIDTH = 400;
 const CARD_HEIGHT = 560;
@@ -136,7 +136,8 @@ function keepRunInSight(crashedAgain: boolean): void {
 /** The card of an ended call goes, unless a run is at work on its strip. */
 function lingerIfDone(): void {
   const isDone = lastView?.status === "ended" && !isRunOnCallCard();
-  if (isDone) closeTimer ??= setTimeout(destroyLiveCallOverlay, LINGER_AFTER_END_MS);
+  const lingerMs = Math.max(LINGER_AFTER_END_MS, strip ? readingMs(strip) : 0);
+  if (isDone) closeTimer ??= setTimeout(destroyLiveCallOverlay, lingerMs);
   else stay();
 }
 

@@ -3,10 +3,7 @@ import type { OverlayHandle } from "../ownerHandle.ts";
 import { hideCursorRing, syncCursorRingToOverlay } from "../pointer/agentPointer.ts";
 import { awaitOverlayAnswer, awaitOverlayUserResponse } from "../waits/answers.ts";
 import { getLiveCallWindowForProxy, showOnStrip, stripOwnerNow } from "./liveCall.ts";
-import type { StripOwner } from "./strip.ts";
-
-/** The strip has no buttons: a failure stands there for long enough to read it. */
-const LIVE_CALL_ERROR_AUTO_DISMISS_MS = 4000;
+import { readingMs, type StripOwner } from "./strip.ts";
 
 /**
  * Stands in for the overlay during a phone call, and shows the run as one line on the call's card; null without that
@@ -44,8 +41,8 @@ export function liveCallProxyHandle(initialStep: OverlayStep | undefined, ringAl
       show();
     },
     leave,
-    async waitForUserResponse(timeoutMs = LIVE_CALL_ERROR_AUTO_DISMISS_MS) {
-      const response = await awaitOverlayUserResponse(Math.min(timeoutMs, LIVE_CALL_ERROR_AUTO_DISMISS_MS)).promise;
+    async waitForUserResponse(timeoutMs = Number.POSITIVE_INFINITY) {
+      const response = await awaitOverlayUserResponse(Math.min(timeoutMs, readingMs(owner))).promise;
       return isOwner() ? response : "dismiss";
     },
     waitForAnswer: (timeoutMs, { withdrawn } = {}) =>

@@ -166,6 +166,19 @@ describe("a live call", () => {
     closesAfter("live-call", 6000);
   });
 
+  it("leaves a failure up for long enough to read it, also once the call has ended", async () => {
+    updateLiveCallOverlay(callView());
+    const run = openAutomationOverlay();
+    updateLiveCallOverlay(ended);
+    const detail = "Check the chart before you try again. ".repeat(5);
+    run.setState({ kind: "error", headline: "Stopped.", detail });
+    void run.waitForUserResponse().then(run.destroyIfOwner);
+    await vi.advanceTimersByTimeAsync(15_000);
+    await sees("live-call", detail.trim());
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(windowOf("live-call")).toBeNull();
+  });
+
   it("shows the newest run alone, through the end of an older one, of the call, and another call", async () => {
     updateLiveCallOverlay(callView());
     const read = openAutomationOverlay();

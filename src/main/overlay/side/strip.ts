@@ -9,6 +9,17 @@ export interface StripOwner {
   state: OverlayState;
 }
 
+/** The longest that a short failure stands there. */
+const LIVE_CALL_ERROR_AUTO_DISMISS_MS = 4000;
+/** For a person who is also on the phone. */
+const READING_MS_PER_CHARACTER = 80;
+
+/** The strip has no buttons: what came of a run stands there for long enough to read it. */
+export function readingMs(owner: StripOwner): number {
+  const { title, detail = "" } = lineOf(owner);
+  return Math.max(LIVE_CALL_ERROR_AUTO_DISMISS_MS, (title + detail).length * READING_MS_PER_CHARACTER);
+}
+
 export function lineOf({ state, sinceMs }: StripOwner): LiveCallCua {
   switch (state.kind) {
     case "running": {
