@@ -186,7 +186,8 @@ describe("a popular task", () => {
   it.each([
     ["find-overdue", {}, "Nothing was changed in your practice software."],
     ["write-note", note, "The change may have been made: check the patient's chart before you try again."],
-    ["chart-write", { patient }, "The change may have been made: check the patient's chart before you try again."],
+    ["chart-write", { patient }, "Nothing was changed in your practice software."],
+    ["read-chart", { patNum: 101, allowWrite: true }, "Nothing was changed in your practice software."],
     [
       "do-task",
       { goal: "Book Owen", allowWrite: true },

@@ -36,9 +36,10 @@ export const RAN_TOO_LONG = "The automation ran too long and was stopped.";
  * the change again. `whereToLook` is null for a run that leaves no doubt.
  */
 export function withDoubt(said: string, whereToLook: string | null): string {
-  return whereToLook
-    ? `${said} The change may have been made: check ${whereToLook} before you try again.`.trim()
-    : said;
+  if (!whereToLook) return said;
+  // The engine's own last words have no full stop.
+  const sentences = said.trim().replace(/[^.!?…]$/, "$&.");
+  return `${sentences} The change may have been made: check ${whereToLook} before you try again.`.trim();
 }
 
 const INTERNAL_MARKERS = [

@@ -44,9 +44,9 @@ export function isReadRun(taskId: PopularTaskId, params: TaskParams): boolean {
   return taskId === "run-skill" ? paramStr(params.skillRiskClass) === "read" : READ_TASKS.has(taskId);
 }
 
-/** Of such a run nobody may say that nothing was changed. */
+/** Whether the engine has leave to change anything. It rehearses without, and a taught workflow may only read. */
 export function mayWrite(taskId: PopularTaskId, params: TaskParams): boolean {
-  return params.allowWrite === true || taskId === "chart-write";
+  return params.allowWrite === true && (taskId === "chart-write" || !isReadRun(taskId, params));
 }
 
 export function humanTaskLabel(taskId: PopularTaskId, params: TaskParams): string {
