@@ -266,8 +266,10 @@ describe("on screen", () => {
   });
 
   it("a note whose run broke off is no plain failure", async () => {
-    engineAnswers({ success: false, detail: "Check the chart.", brokeOff: true });
-    expect(await run("append_clinical_note", NOTE)).toMatch(/^Check the chart\. Do not send it again/);
+    engineAnswers({ success: false, detail: "No result — engine output: …", brokeOff: true });
+    expect(await run("append_clinical_note", NOTE)).toMatch(
+      /^The note may have been saved: look at the chart\. Do not/,
+    );
     engineAnswers({ success: false, detail: "The chart is locked." });
     expect(await run("append_clinical_note", NOTE)).toEqual({ applied: false, detail: "The chart is locked." });
   });

@@ -32,7 +32,7 @@ export const runAppendClinicalNote: Tool = async (input, ctx) => {
   const note = stripInternalNoteMarkers(title ? `${title}\n\n${body}` : body);
   ctx.onWrite();
   const run = await writer.runCuaPopularTask("write-note", { patient: name, note, allowWrite: true, skills: true });
-  if (run.brokeOff) failUnsure(ctx, run.detail);
+  if (run.brokeOff) failUnsure(ctx, "The note may have been saved: look at the chart.");
   return answered({ applied: run.success, detail: run.detail });
 };
 
