@@ -2,7 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { join } from "node:path";
 import { isJsonObject, numberOr } from "../../shared/json.ts";
 import { CUACancelledError, CUAFailureError } from "./errors.ts";
-import { parseWholeJsonObject } from "./output/result.ts";
+import { parseLastJsonObject, parseWholeJsonObject } from "./output/result.ts";
 import { RAN_TOO_LONG } from "./output/sentences.ts";
 import { type CuaRunOptions, runCUACommand, runCUAWork } from "./run/command.ts";
 
@@ -77,7 +77,7 @@ export async function runChartOdontogramWorkflow(
     watchtower: { task: workflow, pmsId: "opendental", lane: "od_write" },
   });
   const silence = run.timedOut ? RAN_TOO_LONG : "charting did not report a result";
-  const result = parseWholeJsonObject(run.stdout) ?? { error: silence };
+  const result = parseLastJsonObject(run.stdout) ?? { error: silence };
   const error = textOrNull(result.error);
   return {
     success: result.success === true,

@@ -344,6 +344,7 @@ describe("a write on screen that breaks off", () => {
     ["booking", "out of time", true, book, runOutOfTime, "ran too long and was stopped. ", "the schedule"],
     ["booking", "a stop", false, book, killAllInflightChildren, "pick up where it left off. ", "the schedule"],
     ["charting", "out of time", true, chart, runOutOfTime, "ran too long and was stopped. ", "the patient's chart"],
+    ["charting", "a stop", false, chart, killAllInflightChildren, "where it left off. ", "the patient's chart"],
   ])("(%s, %s) leaves a pane that says where to look", async (_, __, said, write, breakOff, why, whereToLook) => {
     const before = changesInPms().length;
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });

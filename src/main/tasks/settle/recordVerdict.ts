@@ -6,6 +6,7 @@ import { RISK_CLASSES, type RiskClass } from "../../../shared/runs/lane.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { resolveSkillLibraryRoot } from "../../engine/home/dataHome.ts";
 import { runCUACommand } from "../../engine/run/command.ts";
+import { flagWith } from "../../engine/run/flagWith.ts";
 
 const VERDICT_RECORD_TIMEOUT_MS = 20_000;
 
@@ -79,7 +80,7 @@ export function recordRunRefusalReason(reply: Record<string, unknown> | null): s
 function recordRunCommand(verdict: RunVerdict): string[] {
   const { pmsId, plannerTaskId, runId, clean, humanConfirmed, skillLibraryRoot = resolveSkillLibraryRoot() } = verdict;
   return [
-    ...["skills", "record-run", "--pms", pmsId, "--task", plannerTaskId, "--run-id", runId],
+    ...["skills", "record-run", "--pms", pmsId, "--task", plannerTaskId, ...flagWith("--run-id", runId)],
     ...["--outcome", clean ? "clean" : "dirty", "--root", skillLibraryRoot],
     ...(humanConfirmed ? ["--human-confirmed"] : []),
   ];

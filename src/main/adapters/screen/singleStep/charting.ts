@@ -25,10 +25,10 @@ export async function chartOnScreen(pms: ScreenPms, plan: OdontogramWritePlan): 
     const result = await enterFindings(pms, screen, plan);
     const { attempted, completed, error = "", brokeOff, cancelled: stopped } = result;
     const whereToLook = brokeOff ? "the patient's chart" : null;
-    if (completed > 0) {
+    if (completed > 0 && !brokeOff) {
       await screen.showSuccess({
         headline: `Charted in ${displayName}`,
-        detail: withDoubt(`${completed} of ${counted(attempted, "item")} written on-screen; verifying…`, whereToLook),
+        detail: `${completed} of ${counted(attempted, "item")} written on-screen; verifying…`,
         ...((!result.success || completed < attempted) && { incomplete: true }),
       });
     } else {
