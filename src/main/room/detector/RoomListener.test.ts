@@ -33,10 +33,17 @@ test.for([
   expect(heard.second).toBeLessThan(60);
 });
 
-test("voices that barely stand above the room's noise reach only the loose tier", () => {
+test("voices through a wall, or barely above the room's noise, reach only the loose tier", () => {
+  const muffled = (sound: Float32Array, level = 0) => sound.map((sample) => (level += 0.12 * (sample - level)));
+  expect(listenTo(muffled(muffled(muffled(visit))))).toMatchObject({ tier: "loose", score: 0, reasons: ["far_only"] });
   const noise = inRoom([new Float32Array(visit.length)]).reverse();
   const heard = listenTo(visit.map((sample, i) => 0.3 * sample + 10 * noise[i]!));
   expect(heard).toMatchObject({ tier: "loose", score: 0 });
+});
+
+test("music that plays well below the voices doesn't drown a visit", () => {
+  const cymbal = tone(visit.length / SAMPLE_RATE, (t) => 0.06 * Math.exp(-60 * (t % 0.5)) * Math.sin(1e7 * t * t));
+  expect(listenTo(visit.map((sample, i) => sample + cymbal[i]!))).toMatchObject({ tier: "strict", score: 1 });
 });
 
 test.for([
