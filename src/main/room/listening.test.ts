@@ -277,6 +277,20 @@ describe("the microphone", () => {
     expect(await secondsUntil(() => world.ear)).toBe(5 + 180 + 5);
   });
 
+  test("is taken again three minutes after a recording, and what was heard before it counts no more", async () => {
+    vi.spyOn(RoomListener.prototype, "resetAudio").mockImplementation(() => {
+      world.heard = "nothing";
+    });
+    await pass(10);
+    world.heard = "strict";
+    setRendererRecording(true, PAGE);
+    await secondsUntil(() => !world.ear);
+    setRendererRecording(false, PAGE);
+    expect(await secondsUntil(() => world.ear)).toBe(1 + 180 + 5);
+    await pass(60);
+    expect(world.card).toBeNull();
+  });
+
   test("stays shut while Windows denies it, and while the setting is off", async () => {
     world.desktop.denyMicrophone();
     await pass(600);
