@@ -170,7 +170,10 @@ describe("a person has a say in how the agent works", () => {
 
     await program.hold("unanswered pane");
     await actUntil(program, { kind: "key", keycode: 1 }, () => program.engines().length === 0);
-    await (await program.page("liveCall")).getByText("Stopped.", { exact: true }).waitFor();
+    const callCard = await program.page("liveCall");
+    await callCard.getByText("Stopped.", { exact: true }).waitFor();
+    await keepScreenPicture(program, "corrections-call-stopped", callCard);
+    await callCard.getByText("may have been made: check the patient's chart before you try again.").waitFor();
     expect(changesInPms(engineHome())).toHaveLength(written);
     await program.release("unanswered pane");
     await tellCall(webApp, { status: "ended" });
