@@ -33,9 +33,13 @@ export function purgeIfClinicChanged(given: string | null = null): Purge {
   return { changed: true, removed: edit.envelope.preferences.length, clinicId };
 }
 
-/** None while they are another clinic's. */
+/** Whether rules are left that another clinic had here, and that still can't be removed. */
+export function holdsOthersRules(): boolean {
+  return purgeIfClinicChanged().failed === true && editEnvelope()?.envelope.preferences.length !== 0;
+}
+
 export function rulesOfClinic(): AgentPreference[] {
-  return purgeIfClinicChanged().failed ? [] : readEnvelope().preferences;
+  return holdsOthersRules() ? [] : readEnvelope().preferences;
 }
 
 /** Lets a change go on with this clinic's rules and no other's, also where the purge could not be written. */

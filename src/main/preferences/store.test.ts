@@ -7,7 +7,7 @@ import { PATIENCE_MS } from "../../../test/patience.ts";
 import { whileUnreadable, whileUnwritable } from "../../../test/support/fileTrouble.ts";
 import { freshHome } from "../../../test/support/freshHome.ts";
 import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
-import { purgeIfClinicChanged, rewindPrefPullCursor } from "./clinic.ts";
+import { holdsOthersRules, purgeIfClinicChanged, rewindPrefPullCursor } from "./clinic.ts";
 import { preferencesPath, readEnvelope } from "./envelope.ts";
 import { adoptClinic, purgeAtUserSwitch, saveFromWebApp, updateFromWebApp } from "./fromWebApp.ts";
 import { adjustmentsPath, noteChecked, readEntry } from "./ledgers/adjustments.ts";
@@ -142,9 +142,16 @@ describe("a change of clinic", () => {
   ])("%s lists no rule until the other clinic's are gone", (_, whileInTrouble, change) => {
     whileInTrouble(preferencesPath(), () => {
       change();
-      expect([listPrefs(), purgeAtUserSwitch(null)]).toEqual([[], false]);
+      expect([listPrefs(), holdsOthersRules(), purgeAtUserSwitch(null)]).toEqual([[], true, false]);
     });
     expect([listPrefs(), readEnvelope().clinic_id, texts()]).toEqual([[], "harbour", []]);
+  });
+
+  it("keeps no run waiting where there are no rules to remove", () => {
+    purgeIfClinicChanged("harbour");
+    whileUnwritable(preferencesPath(), () =>
+      expect([adoptClinic("elm").ok, holdsOthersRules()]).toEqual([false, false]),
+    );
   });
 
   it.each<[string, () => unknown]>([
