@@ -79,10 +79,11 @@ test("today's patients are read on the call's strip, without an overlay, until E
   await program.hold("unanswered pane");
   person.does("key", "Escape");
   await card.getByText("Chart sync stopped").waitFor();
-  await program.release("unanswered pane");
   await page.getByText("A run was stopped").waitFor();
-  await card.locator("#agent-strip").waitFor({ state: "hidden" });
   await program.until("our window", async () => (await program.window("main")).visible);
+  expect(await card.getByText("Chart sync stopped").isVisible()).toBe(true);
+  await program.release("unanswered pane");
+  await card.locator("#agent-strip").waitFor({ state: "hidden" });
 });
 
 test("a run on the call's strip gets its card back after a crash, and is stopped after a second", async () => {

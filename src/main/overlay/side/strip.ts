@@ -9,7 +9,7 @@ export interface StripOwner {
   state: OverlayState;
 }
 
-/** The longest that a short failure stands there. */
+/** For the shortest failure. */
 const LIVE_CALL_ERROR_AUTO_DISMISS_MS = 4000;
 /** For a person who is also on the phone. */
 const READING_MS_PER_CHARACTER = 80;

@@ -19,6 +19,8 @@ import type { ScreenPms } from "../screenPms.ts";
 import { CHART_WALK_TASK, type EngineWalk } from "./engineWalk.ts";
 
 const ERROR_PANE_HANDBACK_MS = 3 * 60_000;
+/** A call's card has no button that the person could press. */
+const CALL_HANDBACK_MS = 4000;
 const ALREADY_SHARED = "We've already shared the diagnostic with our team automatically.";
 
 export interface FailedWalk extends EngineWalk {
@@ -52,7 +54,8 @@ export async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: Fail
   const repaintFailure = () => screen.overlay.setState(pane);
   const job = failed.schedule.scheduleReadRefusal ? null : pms.coreJob;
   letPersonCorrect(job && { ...finishedWalk(pms, job, screen), runId: "", reported: pane.reported, repaintFailure });
-  const answer = await within(answered, ERROR_PANE_HANDBACK_MS, "parked");
+  const handBackMs = screen.overlay.supportsSettle ? ERROR_PANE_HANDBACK_MS : CALL_HANDBACK_MS;
+  const answer = await within(answered, handBackMs, "parked");
   if (answer === "retry") return;
   if (answer === "parked") {
     pane = { ...pane, canRetry: false };
