@@ -7,7 +7,7 @@ export const UPDATE_CARD_CHOOSE_CHANNEL = "update-card:choose";
 const CHOICES = ["update_now", "later", "hide"] as const;
 
 export type UpdateCardChoice = (typeof CHOICES)[number];
-export type UpdateCardMode = "available" | "after_appointment" | "waiting" | "updating";
+export type UpdateCardMode = "available" | "after_appointment" | "waiting" | "disk_full" | "updating";
 
 interface UpdateCardView {
   mode: UpdateCardMode;
@@ -32,6 +32,7 @@ const VIEWS: Record<UpdateCardMode, Omit<UpdateCardView, "mode">> = {
   },
   after_appointment: { text: "Corvane will update when this appointment ends", buttons: OK },
   waiting: { text: "Corvane will update in a moment", buttons: OK },
+  disk_full: { text: "Corvane can't update: the disk is too full", buttons: OK },
   updating: { text: "Updating Corvane… it will reopen by itself", buttons: [] },
 };
 

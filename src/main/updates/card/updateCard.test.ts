@@ -45,6 +45,8 @@ test.each([
   await inPage("update-card", 'updateCard.choose("uninstall")');
   await press("update-card", "Later");
   await until(() => chosen.mock.calls.length);
+  showUpdateCard("disk_full");
+  await sees("update-card", "Corvane can't update: the disk is too full");
   showUpdateCard("after_appointment");
   await sees("update-card", "Corvane will update when this appointment ends");
   expect(await inPage("update-card", "text.scrollWidth - text.clientWidth")).toBe(0);

@@ -15,6 +15,7 @@ const LANE_ANSWERS = {
   installing: "; installing now",
   after_appointment: "; installs when the appointment ends",
   waiting: "; installs when Corvane is free",
+  disk_full: "; installs when the disk has room",
   not_staged: "",
 };
 

@@ -117,6 +117,19 @@ test("the third deferral stands a request down, and the card offers the update a
   expect(world.notes).toEqual(["card_shown", "update_now human"]);
 });
 
+test("on a full disk a request waits, and nobody is told otherwise; it installs once there is room", async () => {
+  const { lanes, world } = lanesAt(10);
+  Object.assign(world, { room: false, transcribing: true });
+  lanes.stage("1.0.1", false);
+  expect(lanes.requestNow("human")).toBe("disk_full");
+  world.transcribing = false;
+  await pass(HOUR);
+  expect(world).toMatchObject({ card: "disk_full", quits: [] });
+  world.room = true;
+  await pass(MINUTE);
+  expect(world).toMatchObject({ card: "updating", quits: ["person"] });
+});
+
 test("what is withdrawn during the notice, or gone from the disk, is not installed", async () => {
   const { lanes, world } = lanesAt(10);
   lanes.stage("1.0.1", false);

@@ -14,12 +14,17 @@ export interface LaneDeps extends AttemptDeps {
   busySignals(): BusySignals;
   transcribing(): boolean;
   workstationIdle(): boolean;
+  /** Whether the program's disk has room for the staged installer's work. */
+  hasRoom(): boolean;
   showCard(mode: UpdateCardMode): void;
   hideCard(): void;
   note(event: UpdateEvent, reason?: string): void;
 }
 
-type WaitMode = "waiting" | "after_appointment";
+type WaitMode = "waiting" | "after_appointment" | "disk_full";
+
+/** By the gate's reason. Any other passes by itself. */
+const WAIT_MODES: Record<string, WaitMode> = { transcribing: "after_appointment", disk_full: "disk_full" };
 
 /** A person's wish to have the update now, until it is met or given up. */
 interface PersonRequest {
@@ -141,13 +146,19 @@ export class InstallLanes {
       say("update now waits for the appointment to end");
     }
     const step = personUpdateStep({ transcribing, lastTranscribingAtMs: request.lastTranscribingAt, nowMs });
-    const closed = step === "go" ? this.#gate("person") : "transcribing";
-    if (closed) request.waitMode = closed === "transcribing" ? "after_appointment" : "waiting";
-    return !closed;
+    const gate = this.#gate("person");
+    // The end of an appointment makes no room.
+    const closed = step === "go" || gate === "disk_full" ? gate : "transcribing";
+    if (!closed) return true;
+    const waitMode = WAIT_MODES[closed] ?? "waiting";
+    if (waitMode === "disk_full" && request.waitMode !== waitMode) say("update now waits for room on the disk");
+    request.waitMode = waitMode;
+    return false;
   }
 
   #gate(lane: Lane): string | null {
     try {
+      if (!this.#deps.hasRoom()) return "disk_full";
       if (this.#deps.transcribing()) return "transcribing";
       if (!criticalInstallAllowed(this.#deps.busySignals())) return "busy";
       return lane === "night" && !this.#staged?.critical && !this.#deps.workstationIdle() ? "not_idle" : null;

@@ -8,8 +8,6 @@ const UPDATE_NOTICE_MS = 8000;
 export type Lane = "night" | "person";
 
 export interface AttemptDeps {
-  /** Whether the program's disk has room for the staged installer's work. */
-  hasRoom(): boolean;
   stopRecorder(): Promise<void>;
   startRecorder(): void;
   /** The runtime's interpreters, whoever started them; null when that can't be told. */
@@ -31,7 +29,6 @@ interface LaneAtWork {
 
 /** Answers only when the program goes on running: with the reason, and the recorder back at work. */
 export async function attemptInstall(deps: AttemptDeps, at: LaneAtWork): Promise<string> {
-  if (!deps.hasRoom()) return "disk_full";
   await pause(UPDATE_NOTICE_MS);
   const closed = at.gate();
   if (closed) return closed;
