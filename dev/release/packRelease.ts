@@ -12,7 +12,7 @@ import {
   type Target,
   type WinPackager,
 } from "electron-builder";
-import { stringify } from "yaml";
+import { dump } from "js-yaml";
 import project from "../../package.json" with { type: "json" };
 import type { BuildSettings } from "../../src/main/base/buildSettings.ts";
 import { SHORTCUT_NAME } from "../../src/main/platform/shortcutFiles.ts";
@@ -143,5 +143,5 @@ function builderSettings({ values, runtime, out, electron, thumbprint, changesPu
 /** electron-builder writes this file only on the way to an installer, and the unpacked program must be the same one. */
 function nameFeed({ appOutDir, packager }: AfterPackContext, feed: object): void {
   const { updaterCacheDirName } = packager.appInfo;
-  writeFileSync(join(appOutDir, "resources", "app-update.yml"), stringify({ ...feed, updaterCacheDirName }));
+  writeFileSync(join(appOutDir, "resources", "app-update.yml"), dump({ ...feed, updaterCacheDirName }));
 }

@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { before, describe, test } from "node:test";
 import { extractAll, extractFile, getRawHeader, listPackage } from "@electron/asar";
 import { FuseV1Options, getCurrentFuseWire } from "@electron/fuses";
-import { parse } from "yaml";
+import { load } from "js-yaml";
 import project from "../../package.json" with { type: "json" };
 import { desktop } from "../../src/main/platform/desktop.ts";
 
@@ -69,7 +69,7 @@ describe("the packaged program", () => {
   test("brings the whole runtime, and names its feed", () => {
     const filesIn = (folder: string) => readdirSync(folder, { recursive: true }).sort();
     assert.deepEqual(filesIn(join(resources, "cua-runtime")), filesIn(made("runtime")));
-    assert.partialDeepStrictEqual(parse(readFileSync(join(resources, "app-update.yml"), "utf8")), {
+    assert.partialDeepStrictEqual(load(readFileSync(join(resources, "app-update.yml"), "utf8")), {
       provider: "generic",
       url: values.appUpdateFeedUrl,
       updaterCacheDirName: "tarnel-updater",

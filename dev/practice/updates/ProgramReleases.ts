@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { stringify } from "yaml";
+import { dump } from "js-yaml";
 import { TARNEL_VERSION } from "../../../src/main/base/texts/version.ts";
 import type { SignatureReport } from "../../../src/main/platform/contract.ts";
 import type { ServerArea } from "../webApp/routes/route.ts";
@@ -88,7 +88,7 @@ export class ProgramReleases implements ServerArea {
     const { version, release } = offer;
     const script = this.#script(offer);
     const sha512 = createHash("sha512").update(script).digest("base64");
-    return stringify({
+    return dump({
       version,
       files: [{ url: `installers/Tarnel-Setup-${version}.exe`, sha512, size: script.length, ...release.listed }],
       releaseNotes: "<p>Opens faster in the morning</p>\n- Keeps the window where it was",

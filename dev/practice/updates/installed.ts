@@ -2,7 +2,7 @@
 import { cpSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { build, type Plugin } from "esbuild";
-import { stringify } from "yaml";
+import { dump } from "js-yaml";
 import type { BuildSettings } from "../../../src/main/base/buildSettings.ts";
 import { TARNEL_VERSION } from "../../../src/main/base/texts/version.ts";
 import { mainBuild } from "../../build.ts";
@@ -46,10 +46,7 @@ export async function installInPractice(
     rmSync(resources, { recursive: true, force: true });
     await packProgram(join(resources, "app"), version, builtWith);
     shipRuntime(join(resources, "cua-runtime"), engineVersion);
-    writeFileSync(
-      join(resources, "app-update.yml"),
-      stringify({ provider: "generic", url: builtWith.appUpdateFeedUrl }),
-    );
+    writeFileSync(join(resources, "app-update.yml"), dump({ provider: "generic", url: builtWith.appUpdateFeedUrl }));
   }
 
   const folder = join(home, "Programs", "Corvane Tarnel");

@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { text as asText } from "node:stream/consumers";
-import { parse } from "yaml";
+import { load } from "js-yaml";
 import { discardFiles } from "../../base/files/folders.ts";
 import { renameWhenFree } from "../../base/files/wholeFile.ts";
 import { type HttpOptions, httpRequest } from "../../base/http.ts";
@@ -23,10 +23,10 @@ export async function fetchText(url: string): Promise<string> {
   return await asText(bodyOf(url, MAX_CHANNEL_FILE_BYTES, { timeoutMs: FEED_TIMEOUT_MS }));
 }
 
-/** Null for a text that is no YAML. Of a doubled key the last counts: the search for them takes the square of their number. */
+/** Null for a text that is no YAML, or is nested without end. */
 export function parseYaml(text: string): unknown {
   try {
-    return parse(text, { logLevel: "error", uniqueKeys: false });
+    return load(text);
   } catch {
     return null;
   }

@@ -64,10 +64,10 @@ test("a marker counts for half an hour", () => {
   expect(parseRelaunchMarker({ ...marker, v: 2 }, 0)).toBeNull();
 });
 
-test("a channel file full of keys is refused for its size, and a smaller one isn't searched for doubled keys", async () => {
+test("a channel file that is too large or nested without end is refused, and doesn't hold up the program", async () => {
   const url = await serve((response) => response.end("key: 1\n".repeat(40_000)));
   await expect(fetchText(url)).rejects.toThrow("too_large");
-  expect(parseYaml("key: 1\nkey: 2")).toEqual({ key: 2 });
+  for (const opening of ["? ", "["]) expect(parseYaml(opening.repeat(20_000))).toBeNull();
 });
 
 test("a download that is too large, stands still or finds the disk full leaves no file", async () => {
