@@ -131,13 +131,22 @@ function builderSettings({ values, runtime, out, electron, thumbprint, changesPu
     // Every version is offered in latest.yml, also one such as 1.2.0-beta.1.
     detectUpdateChannel: false,
     beforePack: async ({ packager, targets }) => {
-      const signing = await (packager as WinPackager).signingManager.value;
-      // Only a target for Windows' store would matter. An unpacked program has none.
-      const subject = await signing.computePublisherName(targets[0] as Target, null);
+      const { vm, signingManager } = packager as WinPackager;
+      // Only a target for Windows' app store would matter. An unpacked program has none.
+      const found = await (await signingManager.value).computePublisherName(targets[0] as Target, null);
+      const subject = thumbprint ? await subjectInStore(thumbprint, await vm.value) : found;
       if (!changesPublisher) refuseOtherSigner(subject, values.publisherDn);
     },
     afterPack: (packed) => nameFeed(packed, { ...feed, publisherName: [values.publisherDn] }),
   };
+}
+
+/** Asked anew, and in base64: electron-builder reads it in the console's code page, which loses every accent. */
+async function subjectInStore(thumbprint: string, vm: Awaited<WinPackager["vm"]["value"]>): Promise<string> {
+  const find = `Get-ChildItem -Recurse Cert: -CodeSigningCert | Where-Object Thumbprint -eq '${thumbprint}'`;
+  const script = `[Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes(@(${find})[0].Subject))`;
+  const answer = await vm.exec(await vm.powershellCommand.value, ["-NoProfile", "-NonInteractive", "-Command", script]);
+  return Buffer.from(answer, "base64").toString();
 }
 
 /** electron-builder writes this file only on the way to an installer, and the unpacked program must be the same one. */

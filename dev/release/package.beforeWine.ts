@@ -8,7 +8,7 @@ import { sampleValues, writeSampleRuntime } from "./sampleRelease.ts";
 const root = join(import.meta.dirname, "../..");
 const [folder = "", nodeForWindows = ""] = process.argv.slice(2);
 const PASSWORD = "throw-away";
-const MAKER = "/C=CA/ST=Quebec/L=Montréal/O=Sample Maker/CN=Sample Maker, Inc.";
+const MAKER = "/serialNumber=1176-2/C=CA/ST=Quebec/L=Montréal/O=Sample Maker/CN=Sample Maker, Inc.";
 
 process.chdir(folder);
 makeAuthority("trusted");

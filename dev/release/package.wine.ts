@@ -110,7 +110,9 @@ describe("the signature check", () => {
     const turning = setInterval(() => turns++, 1);
     const report = await desktop().signatureReport(program);
     clearInterval(turning);
-    assert.deepEqual(report, { status: "Valid", subject: values.publisherDn, productVersion: `${project.version}.0` });
+    // A certificate may say more of its owner than publisherDn does.
+    const subject = `${values.publisherDn}, SERIALNUMBER=1176-2`;
+    assert.deepEqual(report, { status: "Valid", subject, productVersion: `${project.version}.0` });
     assert.equal(signatureVerdict(report, project.version, values.publisherDn), "ok");
     assert.ok(turns > 10, `the main thread had ${turns} turns`);
     renameSync(program, `${program}.moved`);
