@@ -49,6 +49,8 @@ test("it stands in for the system pointer while the agent drives, and only once 
   });
   expect(systemPointerShows()).toBe(false);
   expect(await inPage("pointer", "typeof corvaneTarnel")).toBe("undefined");
+  const widths = "[...document.querySelectorAll('.arrowhead, #windows-arrow')].map((arrow) => arrow.getBBox().width)";
+  expect(await inPage("pointer", widths)).toEqual([expect.closeTo(12.4), expect.closeTo(14.1)]);
 
   overlay.setState({ kind: "running", steps: [], pausedAtMs: 0 });
   expect(systemPointerShows()).toBe(true);

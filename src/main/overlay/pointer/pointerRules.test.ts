@@ -1,7 +1,5 @@
-import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
-import { agentArrowPath, arrowPathForScale } from "./arrows.ts";
 import { arrowWindowBounds, decideRing, holdActive, resolveCursorBaseSize } from "./pointerRules.ts";
 
 test.each<[OverlayState, string]>([
@@ -23,12 +21,6 @@ test.each([
 ])("a pointer at %f on a display at %f covers whole pixels: %i x %i", (scale, dpi, width, height, tip) => {
   const expected = { x: 100 - tip, y: 200 - tip, width, height, tipX: tip, tipY: tip };
   expect(arrowWindowBounds({ x: 100.4, y: 199.6 }, scale, dpi)).toMatchObject(expected);
-});
-
-test("the page draws the arrows that its window is measured by", () => {
-  const page = readFileSync(new URL("../../../pages/pointer/pointer.html", import.meta.url), "utf8");
-  for (const path of [arrowPathForScale(1), agentArrowPath(1)]) expect(page).toContain(`d="${path}"`);
-  expect(agentArrowPath(3)).toBe("M0 0L42.3 13.8L22.5 22.5L13.8 42.3Z");
 });
 
 test("its size is the person's pointer's", () => {

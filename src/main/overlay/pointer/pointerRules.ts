@@ -1,7 +1,7 @@
 // When the agent's pointer shows, how large it is, and where its window lies.
 import type { Rect } from "../../../shared/chrome/chromeGeometry.ts";
 import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
-import { ARROW_MARGIN, arrowBoundsForScale } from "./arrows.ts";
+import { ARROW_MARGIN, agentArrowPath, arrowBoundsForScale, arrowPathForScale } from "./arrows.ts";
 
 export const RING_POLL_MS = 16;
 export const RING_WATCHDOG_MS = 300_000;
@@ -95,6 +95,8 @@ export function rendererApplyScript(mode: RingMode, { scale, tipX, tipY }: Point
   return `{
     const { dataset, style } = document.documentElement;
     Object.assign(dataset, ${JSON.stringify({ mode, look })});
+    style.setProperty("--windows-arrow", 'path("${arrowPathForScale(1)}")');
+    style.setProperty("--agent-arrow", 'path("${agentArrowPath(1)}")');
     style.setProperty("--arrow-scale", "${scale}");
     style.setProperty("--tip-x", "${tipX}px");
     style.setProperty("--tip-y", "${tipY}px");
