@@ -15,13 +15,13 @@ test("the program quits only for an installer that has started, and keeps its po
   expect(await quitToInstall("night", installer)).toBe("not_started");
   const script = `#!/bin/sh\necho "hours=$CORVANE_APP_UPDATE_CHECK_HOURS." > ${said}\n`;
   writeFileSync(installer, script, { mode: 0o700 });
-  expect(await quitToInstall("repair", installer, () => false)).toBe("called_off");
+  expect(await quitToInstall("repair", installer, () => "a call")).toBe("a call");
   await new Promise(setImmediate);
   expect([quit.mock.calls.length, existsSync(said)]).toEqual([0, false]);
   expect(existsSync(appUpdatePath("relaunch.json"))).toBe(false);
 
   expect(setAppUpdatePollHours(0.05)).toBe(0.1);
-  expect(await quitToInstall("night", installer)).toBe("started");
+  expect(await quitToInstall("night", installer)).toBe(null);
   await vi.waitFor(
     () => expect([readFileSync(said, "utf8"), quit.mock.calls.length]).toEqual(["hours=.\n", 1]),
     PATIENCE_MS,

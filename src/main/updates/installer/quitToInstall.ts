@@ -11,7 +11,8 @@ import { discardRelaunchMarker, noteRelaunchBeforeInstall, type RelaunchMarker }
 
 type Lane = RelaunchMarker["lane"];
 
-export type InstallStart = "started" | "page_refused" | "called_off" | "not_started";
+/** Null when nothing speaks against it. */
+export type WhyNot = string | null;
 
 /** A program that still runs this long after its installer started goes back to work. */
 export const INSTALL_QUIT_WATCHDOG_MS = 75_000;
@@ -43,10 +44,11 @@ export function hasRoomFor(installer: string): boolean {
 }
 
 /**
- * The page goes first, since only it can refuse, and an installer doesn't ask. `mayStart` is the last word before the
- * installer. The program quits once that has started; otherwise the page comes back.
+ * The page goes first, since only it can refuse, and an installer doesn't ask. That may take many seconds, so `whyNot` has
+ * the last word. The program quits once the installer has started; otherwise the page comes back, and the reason is
+ * "page_refused", "not_started" or the last word.
  */
-export async function quitToInstall(lane: Lane, installer: string, mayStart = () => true): Promise<InstallStart> {
+export async function quitToInstall(lane: Lane, installer: string, whyNot = (): WhyNot => null): Promise<WhyNot> {
   noteRelaunchBeforeInstall(lane);
   const bringPageBack = await letPageGo();
   if (!bringPageBack) {
@@ -55,12 +57,13 @@ export async function quitToInstall(lane: Lane, installer: string, mayStart = ()
   }
   let started = false;
   try {
-    if (!mayStart()) {
+    const reason = whyNot();
+    if (reason) {
       discardRelaunchMarker();
-      return "called_off";
+      return reason;
     }
     started = await spawnInstaller(lane, installer);
-    return started ? "started" : "not_started";
+    return started ? null : "not_started";
   } finally {
     if (started) {
       setImmediate(() => app.quit());

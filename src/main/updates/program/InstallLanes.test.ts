@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { InstallStart } from "../installer/quitToInstall.ts";
+import type { WhyNot } from "../installer/quitToInstall.ts";
 import { InstallLanes } from "./InstallLanes.ts";
 
 afterEach(() => vi.useRealTimers());
@@ -17,7 +17,7 @@ function lanesAt(hour: number) {
     interpreters: 0 as number | null,
     room: true,
     ready: true,
-    start: "started" as InstallStart,
+    refusal: null as WhyNot,
     whilePageGoes() {},
     recorder: true,
     card: null as string | null,
@@ -35,11 +35,12 @@ function lanesAt(hour: number) {
     runtimeChildCount: () => 0,
     hasRoom: () => world.room,
     installerReady: async () => world.ready,
-    quitAndInstall: async (lane, mayStart) => {
+    quitAndInstall: async (lane, whyNot) => {
       world.whilePageGoes();
-      if (!mayStart()) return "called_off";
+      const refusal = whyNot();
+      if (refusal) return refusal;
       world.quits.push(lane);
-      return world.start;
+      return world.refusal;
     },
     showCard: (card) => void Object.assign(world, { card }),
     hideCard: () => void Object.assign(world, { card: null }),
@@ -73,8 +74,8 @@ test.each([
   ["runtime_locked", { interpreters: 1 }, true, 0],
   ["runtime_locked", { interpreters: null }, true, 0],
   ["disk_full", { room: false }, true, 0],
-  ["busy", { start: "page_refused" }, true, 3],
-  ["install_failed", { start: "not_started" }, true, 3],
+  ["busy", { refusal: "page_refused" }, true, 3],
+  ["install_failed", { refusal: "not_started" }, true, 3],
 ])("a night is skipped once as %s for %o, and the next begins afresh", async (reason, trouble, critical, quits) => {
   const { lanes, world } = lanesAt(2);
   const { notes: _, quits: __, ...sound } = world;
@@ -109,7 +110,7 @@ test("a request waits for the visit's end and the quiet after it, however often 
 
 test("the third deferral stands a request down, and the card offers the update again", async () => {
   const { lanes, world } = lanesAt(10);
-  world.start = "not_started";
+  world.refusal = "not_started";
   lanes.stage("1.0.1", false);
   lanes.requestNow("human");
   await pass(HOUR);

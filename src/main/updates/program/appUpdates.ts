@@ -33,7 +33,7 @@ const lanes = new InstallLanes({
   runtimeChildCount,
   hasRoom: () => hasRoomFor(watch.installerPath),
   installerReady: (): Promise<boolean> => watch.installerIsAsChecked(),
-  quitAndInstall: (lane, mayStart) => quitToInstall(lane, watch.installerPath, mayStart),
+  quitAndInstall: (lane, whyNot) => quitToInstall(lane, watch.installerPath, whyNot),
   showCard: showUpdateCard,
   hideCard: hideUpdateCard,
   note: noteUpdateEventNow,

@@ -1,7 +1,7 @@
 // One try of a lane at installing what is staged, from the notice to the quit.
 import { log, messageOf } from "../../base/log.ts";
 import { pause } from "../../base/time/timing.ts";
-import { INSTALL_QUIT_WATCHDOG_MS, type InstallStart } from "../installer/quitToInstall.ts";
+import { INSTALL_QUIT_WATCHDOG_MS, type WhyNot } from "../installer/quitToInstall.ts";
 
 const UPDATE_NOTICE_MS = 8000;
 
@@ -15,7 +15,7 @@ export interface AttemptDeps {
   runtimeChildCount(): number;
   /** Whether the staged installer is on disk as it was checked. */
   installerReady(): Promise<boolean>;
-  quitAndInstall(lane: Lane, mayStart: () => boolean): Promise<InstallStart>;
+  quitAndInstall(lane: Lane, whyNot: () => WhyNot): Promise<WhyNot>;
 }
 
 /** What the attempt asks of its lane, and tells it. */
@@ -48,17 +48,13 @@ async function install(deps: AttemptDeps, at: LaneAtWork): Promise<string> {
   const ready = await deps.installerReady().catch(() => false);
   if (deps.runtimeProcessesAlive() !== 0 || deps.runtimeChildCount() > 0) return "runtime_locked";
   const whyNot = () => at.gate() ?? (ready && at.isStillStaged() ? null : "installer_missing");
-  let reason = whyNot();
+  const reason = whyNot();
   if (reason) return reason;
 
-  // A page may take many seconds to let go, and begin a run meanwhile.
-  const start = await deps.quitAndInstall(at.lane, () => {
-    reason = whyNot();
-    return !reason;
-  });
-  if (reason) return reason;
-  if (start === "page_refused") return "busy";
-  if (start !== "started") throw new Error("the installer did not start");
+  const refusal = await deps.quitAndInstall(at.lane, whyNot);
+  if (refusal === "page_refused") return "busy";
+  if (refusal === "not_started") throw new Error("the installer did not start");
+  if (refusal) return refusal;
   at.started();
   await pause(INSTALL_QUIT_WATCHDOG_MS);
   log("app-update", "still running long after quitAndInstall — the install did not start; releasing");

@@ -1,6 +1,6 @@
 import { pause, within } from "../../base/time/timing.ts";
 import { beginRepairCommit, endRepairCommit, repairCommitInterruption } from "../../engine/gates/repairCommit.ts";
-import { hasRoomFor, INSTALL_QUIT_WATCHDOG_MS, type InstallStart, installerArgs } from "../installer/quitToInstall.ts";
+import { hasRoomFor, INSTALL_QUIT_WATCHDOG_MS, installerArgs, type WhyNot } from "../installer/quitToInstall.ts";
 import { inNightInstallWindow } from "../installer/safeMoment.ts";
 import { recordAttempt, recordSpawnFailure } from "./latch.ts";
 import type { LatchStore } from "./latchStore.ts";
@@ -39,7 +39,7 @@ export interface ReinstallDeps {
   restartRecorder(): void;
   sha512File(path: string): Promise<string>;
   discardDownload(path: string): void;
-  quitToInstall(path: string, mayStart: () => boolean): Promise<InstallStart>;
+  quitToInstall(path: string, whyNot: () => WhyNot): Promise<WhyNot>;
 }
 
 interface Installer {
@@ -161,28 +161,26 @@ export class Reinstall {
 
   async #giveWay(path: string, isDeferred: () => boolean): Promise<Try> {
     const { latch, appVersion, quitToInstall } = this.#deps;
-    let prior: ReturnType<LatchStore["read"]> = null;
-    let deferred = false;
-    const start = await quitToInstall(path, () => {
-      // The page may have taken many seconds to let go.
-      deferred = isDeferred();
-      if (deferred) return false;
-      prior = latch.read();
-      return latch.write(recordAttempt(prior, appVersion, Date.now(), this.#order.commandId));
+    const prior = latch.read();
+    const refusal = await quitToInstall(path, () => {
+      if (isDeferred()) return "busy";
+      const isNoted = latch.write(recordAttempt(prior, appVersion, Date.now(), this.#order.commandId));
+      return isNoted ? null : "latch_unwritable";
     });
-    switch (start) {
+    switch (refusal) {
       case "page_refused":
         logRepair("deferred at the last step: page_refused");
         return "busy";
-      case "called_off":
-        if (deferred) return "busy";
+      case "latch_unwritable":
         throw new Decline("latch_unwritable");
       case "not_started":
         latch.write(recordSpawnFailure(prior, appVersion, Date.now()));
         throw new Decline("spawn_failed");
-      case "started":
+      case null:
         logRepair(`installer spawned (${installerArgs("repair").join(" ")}) — quitting for the silent reinstall`);
         return "started";
+      default:
+        return "busy";
     }
   }
 }

@@ -16,9 +16,9 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const feedOf = (version: string) => async () => `{version: "${version}", path: a.exe, sha512: "${sha512}"}`;
 const fails = () => Promise.reject(new Error("no"));
 
-const callWhilePageGoes: RepairerDeps["quitToInstall"] = async (_path, mayStart) => {
+const callWhilePageGoes: RepairerDeps["quitToInstall"] = async (_path, whyNot) => {
   interruptRepairCommit("live_call");
-  return mayStart() ? "started" : "called_off";
+  return whyNot();
 };
 
 afterEach(() => {
@@ -54,10 +54,10 @@ function repairerAt(hour: number, changes: Partial<RepairerDeps> = {}) {
       return true;
     },
     restartRecorder: () => void Object.assign(world, { recorder: !isRepairCommitting() }),
-    async quitToInstall(_path, mayStart) {
-      if (!mayStart()) return "called_off";
-      world.installs += 1;
-      return "started";
+    async quitToInstall(_path, whyNot) {
+      const refusal = whyNot();
+      if (!refusal) world.installs += 1;
+      return refusal;
     },
     ...changes,
   });
@@ -89,7 +89,7 @@ test.each<[string, Partial<RepairerDeps>]>([
   ["busy_deferrals", { quitToInstall: async () => "page_refused" }],
   ["busy_deferrals", { quitToInstall: callWhilePageGoes }],
   ["latch_unwritable", { latch: { read: () => null, write: () => false } }],
-  ["spawn_failed", { quitToInstall: async (_path, mayStart) => (mayStart() ? "not_started" : "called_off") }],
+  ["spawn_failed", { quitToInstall: async (_path, whyNot) => whyNot() ?? "not_started" }],
   ["declined", { quitToInstall: fails }],
 ])("%s installs nothing, and leaves everything running", async (reason, changes) => {
   const { world, outcomeOf } = repairerAt(2, changes);

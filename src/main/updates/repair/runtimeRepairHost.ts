@@ -56,7 +56,7 @@ const repairer = createRuntimeRepairer({
   showNotice,
   endEngineChildren,
   restartRecorder: () => void startShadowRecorder(),
-  quitToInstall: (path, mayStart) => quitToInstall("repair", path, mayStart),
+  quitToInstall: (path, whyNot) => quitToInstall("repair", path, whyNot),
 });
 
 /** Never rejects. */
