@@ -17,6 +17,8 @@ const ERROR_MAX_CHARS = 300;
 
 /** Breaks an operation off without a word to anybody: the program, or its engine, is going away. */
 export const SHUT_DOWN = new Error(RECORDING_CANCELLED);
+/** Breaks it off because teaching was switched off. */
+export const SWITCHED_OFF = new Error(CONSENT_GONE);
 
 export interface ActiveDemo extends DemoSessionDescriptor {
   pmsSlug: string;

@@ -3,7 +3,7 @@ import type { DemoStatus, DemoStopRequest, DemoStopResult } from "../../../share
 import { getSettings } from "../../base/settings.ts";
 import { teachDemoConsented } from "../../watchtower/consentGates.ts";
 import { syncTeachConsentWithSettings } from "../teachConsent.ts";
-import { CONSENT_GONE, demos, OPERATION_IN_FLIGHT, SHUT_DOWN } from "./activeDemo.ts";
+import { CONSENT_GONE, demos, OPERATION_IN_FLIGHT, SHUT_DOWN, SWITCHED_OFF } from "./activeDemo.ts";
 import { discardDemo, dropRecording, failActive } from "./endings.ts";
 import { gatedDemoSweep } from "./engineCommands.ts";
 import { finishRecording } from "./finish.ts";
@@ -25,7 +25,7 @@ export function shutdownDemoManager(): void {
 /** After the settings were saved. The microphone is ours, so it doesn't wait for the engine to notice. */
 export function stopDemoIfSwitchedOff(): void {
   if (teachDemoConsented(getSettings())) return;
-  if (demos.opPending) demos.opPending.abort(new Error(CONSENT_GONE));
+  if (demos.opPending) demos.opPending.abort(SWITCHED_OFF);
   else if (demos.active) failActive(demos.active, CONSENT_GONE);
 }
 

@@ -17,6 +17,7 @@ import {
   emitState,
   OPERATION_IN_FLIGHT,
   RECORDING_CANCELLED,
+  SWITCHED_OFF,
 } from "./activeDemo.ts";
 import { dropRecording, failActive } from "./endings.ts";
 import { type DemoRecorder, launchRecorder, type RecorderOutcome } from "./engineCommands.ts";
@@ -37,9 +38,12 @@ const START_TIMEOUT_MS = 30_000;
 const TAKEOVER_KILL_GRACE_MS = 1500;
 const DISPLAY_NAME_MAX = 160;
 
-const TEACHING_OFF =
-  "consent_required: teaching is switched off on this machine (turn Teaching on under Settings → Diagnostics & learning to show it a workflow)";
-const RECORDER_REFUSED = "consent_required: the recorder refused (consent missing or inactive)";
+/** Somebody must allow teaching first. */
+class NoConsent extends Error {}
+const TEACHING_OFF = new NoConsent(
+  "consent_required: teaching is switched off on this machine (turn Teaching on under Settings → Diagnostics & learning to show it a workflow)",
+);
+const RECORDER_REFUSED = new NoConsent("consent_required: the recorder refused (consent missing or inactive)");
 
 interface DemoRequest {
   adapterId: string;
@@ -52,7 +56,7 @@ type DemoStart = { ok: true; demoId: string } | { ok: false; error: string; cons
 export async function startDemo(request: DemoRequest): Promise<DemoStart> {
   if (demos.opPending) return refused(OPERATION_IN_FLIGHT);
   if (demos.active) return refused("a demo is already in progress — finish or discard it first");
-  if (!teachDemoConsented(getSettings())) return refused(TEACHING_OFF);
+  if (!teachDemoConsented(getSettings())) return failedToStart(TEACHING_OFF);
   if (request.task.kind === "catalog" && !request.task.taskId) return refused("a catalog demo requires a task id");
   return asOperation(async ({ signal }) => {
     if (noteDemoStarting()) await pause(TAKEOVER_KILL_GRACE_MS);
@@ -113,7 +117,7 @@ function named(task: DemoTask): DemoTask {
 }
 
 async function sessionOf({ descriptor, settled }: DemoRecorder): Promise<DemoSessionDescriptor> {
-  const endedFirst = settled.then((outcome) => Promise.reject(new Error(whyItDidNotStart(outcome))));
+  const endedFirst = settled.then((outcome) => Promise.reject(whyItDidNotStart(outcome)));
   const late = `demo recorder did not come up within ${START_TIMEOUT_MS / 1000}s`;
   const session = validateDemoStartJson(
     await withTimeout(Promise.race([descriptor, endedFirst]), START_TIMEOUT_MS, late),
@@ -144,10 +148,10 @@ function noteUnheard(demo: ActiveDemo): void {
   pushTeachListening(demo);
 }
 
-function whyItDidNotStart({ exitCode, err, lastJson }: RecorderOutcome): string {
+function whyItDidNotStart({ exitCode, err, lastJson }: RecorderOutcome): Error {
   const said = textOr(lastJson?.error, "");
   if (exitCode === EXIT_NO_CONSENT && (!said || /consent/i.test(said))) return RECORDER_REFUSED;
-  return `demo recorder failed to start (${said || (err ? messageOf(err) : `exit ${exitCode}`)})`;
+  return new Error(`demo recorder failed to start (${said || (err ? messageOf(err) : `exit ${exitCode}`)})`);
 }
 
 function whyItEnded({ exitCode, err, cancelled }: RecorderOutcome): string {
@@ -158,10 +162,10 @@ function whyItEnded({ exitCode, err, cancelled }: RecorderOutcome): string {
 }
 
 function failedToStart(error: unknown): DemoStart {
-  return refused(messageOf(error) === CONSENT_GONE ? TEACHING_OFF : messageOf(error));
+  const reason = error === SWITCHED_OFF ? TEACHING_OFF : error;
+  return { ...refused(messageOf(reason)), ...(reason instanceof NoConsent && { consentRequired: true }) };
 }
 
-function refused(error: string): DemoStart {
-  const consentRequired = error === TEACHING_OFF || error === RECORDER_REFUSED;
-  return { ok: false, error: clampErrorText(error), ...(consentRequired && { consentRequired }) };
+function refused(error: string) {
+  return { ok: false, error: clampErrorText(error) } as const;
 }
