@@ -4,7 +4,7 @@ import type { ApplyRecipeResult } from "../../../shared/channels/upkeep/fleet.ts
 import { parseJson } from "../../../shared/json.ts";
 import { canSmokeTest, smokeTestAdapterById } from "../../adapters/connection/smokeTest.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
-import { inRecipeLine, isOverruledOnScreen, prepareFix, queueFixOutcome, type SettableFix } from "./fixes.ts";
+import { isOverruledOnScreen, type PreparedFix, queueFixOutcome, type SettableFix, withFix } from "./fixes.ts";
 import { validateRecipe } from "./recipe.ts";
 
 /** A test that failed with such words says nothing of the fix. */
@@ -37,7 +37,7 @@ export async function applyRecipe(recipeJson: string): Promise<ApplyRecipeResult
       `recipe targets pms_version '${pms_version}' but this Tarnel has no local version signal — not applying a versioned override unconfirmed`,
     );
   }
-  return inRecipeLine(() => tryFix(fix, adapterId, pms_id));
+  return withFix(fix, (prepared) => tryFix(fix, prepared, adapterId, pms_id));
 }
 
 /** None is known well enough to lay an override over it: what an executable says of itself only stamps receipts. */
@@ -45,9 +45,13 @@ export function getKnownPmsVersion(_pmsId: string): string | null {
   return null;
 }
 
-async function tryFix(fix: SettableFix, adapterId: string, recipePmsId: string): Promise<ApplyRecipeResult> {
+async function tryFix(
+  fix: SettableFix,
+  prepared: PreparedFix | string,
+  adapterId: string,
+  recipePmsId: string,
+): Promise<ApplyRecipeResult> {
   const isKnob = fix.type === "env_tune";
-  const prepared = await prepareFix(fix);
   if (typeof prepared === "string") return notInForce(`apply failed: ${prepared}`);
   if (prepared.inForce) {
     return notInForce(`${isKnob ? "env knob already set" : "profile override already present"} — nothing to apply`);

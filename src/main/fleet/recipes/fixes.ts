@@ -11,33 +11,30 @@ import { forgetTrial, noteTrial, readTrial, type Trial } from "./trial.ts";
 export type SettableFix = Exclude<RecipeFix, { type: "skill_ref" }>;
 
 /** A fix that knows what stood before it. Neither of its calls rejects. */
-interface PreparedFix {
+export interface PreparedFix {
   /** What stands is this very fix. */
   inForce: boolean;
   set(): Promise<ChangeResult>;
   takeBack(): Promise<ChangeResult>;
+  /** What is set now is meant to stay. */
+  settle?(): void;
 }
 
 const inTurn = oneAtATime();
-/** An override that is still set when its turn in the line ends is meant to stay. */
-let trialEndsWithTurn = false;
 
-/** One fix at a time, from preparing it to taking it back: two at once would put back each other's state. */
-export function inRecipeLine<T>(work: () => Promise<T>): Promise<T> {
+/**
+ * Nothing is set yet when the work begins. It gets a reason instead of a fix when there would be no way back. One at a time,
+ * from preparing a fix to taking it back: two at once would put back each other's state.
+ */
+export function withFix<T>(fix: SettableFix, work: (prepared: PreparedFix | string) => Promise<T>): Promise<T> {
   return inTurn(async () => {
+    const prepared = await prepare(fix);
     try {
-      return await work();
+      return await work(prepared);
     } finally {
-      if (trialEndsWithTurn) forgetTrial();
-      trialEndsWithTurn = false;
+      if (typeof prepared === "object") prepared.settle?.();
     }
   });
-}
-
-/** Sets nothing yet. Answers why there would be no way back, if there is none. */
-export async function prepareFix(fix: SettableFix): Promise<PreparedFix | string> {
-  if (!(await takeBackTrial())) return "an earlier override could not be reverted";
-  return fix.type === "env_tune" ? prepareKnob(fix.key, fix.value) : prepareOverride(fix.pms_id, fix.patch);
 }
 
 /** Every run on screen sets this knob itself, so a smoke test would run without the fix. */
@@ -47,7 +44,12 @@ export function isOverruledOnScreen(fix: SettableFix): boolean {
 
 /** At start-up, after a program that ended while an override was tried. */
 export async function takeBackUnfinishedTrial(): Promise<void> {
-  await inRecipeLine(takeBackTrial);
+  await inTurn(takeBackTrial);
+}
+
+async function prepare(fix: SettableFix): Promise<PreparedFix | string> {
+  if (!(await takeBackTrial())) return "an earlier override could not be reverted";
+  return fix.type === "env_tune" ? prepareKnob(fix.key, fix.value) : prepareOverride(fix.pms_id, fix.patch);
 }
 
 /**
@@ -90,10 +92,11 @@ async function prepareOverride(pmsId: string, patch: Record<string, string>): Pr
   const before = await getClinicOverride(pmsId);
   if (before === "unreadable") return "could not read the current override";
   const trial = { pmsId, patch, before };
+  let isOwed = false;
   async function takeBack(): Promise<ChangeResult> {
     const back = await putBack(trial);
     // The next fix or start tries again.
-    if (!back.ok) trialEndsWithTurn = false;
+    isOwed = !back.ok;
     return back;
   }
   return {
@@ -104,13 +107,13 @@ async function prepareOverride(pmsId: string, patch: Record<string, string>): Pr
       } catch (error) {
         return { ok: false, detail: `could not note the way back: ${messageOf(error)}` };
       }
-      trialEndsWithTurn = true;
       const result = await setClinicOverride(pmsId, patch);
       // An engine that was stopped after it had written would leave a fix that nobody has tried.
       if (result.unanswered) await takeBack();
       return result;
     },
     takeBack,
+    settle: () => isOwed || forgetTrial(),
   };
 }
 

@@ -10,7 +10,7 @@ import {
   getRuntimeEnvOverrides,
   setRuntimeEnvOverride,
 } from "../../../engine/process/overrides.ts";
-import { inRecipeLine } from "../../../fleet/recipes/fixes.ts";
+import { withFix } from "../../../fleet/recipes/fixes.ts";
 import { listStoredRecipes } from "../../../fleet/recipes/store.ts";
 import { enqueueFleetEvent } from "../../../watchtower/fleetQueue.ts";
 import { openIntegrationDoctor } from "../wizard/activeWizard.ts";
@@ -135,7 +135,7 @@ it("doesn't call a failed revert reverted", async () => {
 
 it("waits in the recipes' line, and sets nothing for a chat that was reset meanwhile", async () => {
   const ahead = Promise.withResolvers<void>();
-  void inRecipeLine(() => ahead.promise);
+  void withFix({ type: "env_tune", key, value: "2" }, () => ahead.promise);
   const proposed = propose(KNOB);
   await new Promise(setImmediate);
   chat.abort();

@@ -4,11 +4,11 @@ import { parseJson } from "../../../../shared/json.ts";
 import { canSmokeTest } from "../../../adapters/connection/smokeTest.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
 import {
-  inRecipeLine,
   isOverruledOnScreen,
-  prepareFix,
+  type PreparedFix,
   queueFixOutcome,
   type SettableFix,
+  withFix,
 } from "../../../fleet/recipes/fixes.ts";
 import { type Recipe, type RecipeFix, validateRecipe } from "../../../fleet/recipes/recipe.ts";
 import { storeRecipe } from "../../../fleet/recipes/store.ts";
@@ -45,7 +45,7 @@ export async function proposeFix(input: ToolInput, voided: AbortSignal): Promise
       "A skill_ref fix installs a shared fleet skill; that requires pulling the skill from the fleet, which this local Doctor path can't do. Route it through the skill-share sync instead.";
     return { ...NOT_IN_FORCE, status: "needs_fleet_pull", note };
   }
-  return inRecipeLine(() => tryFix(recipe, fix, voided));
+  return withFix(fix, (prepared) => tryFix(recipe, fix, prepared, voided));
 }
 
 function recipeOf(given: unknown): Recipe {
@@ -64,8 +64,12 @@ function summaryOf(fix: RecipeFix): string {
   return `Override the ${fix.pms_id} profile: ${Object.keys(fix.patch).join(", ") || "(empty patch)"}`;
 }
 
-async function tryFix(recipe: Recipe, fix: SettableFix, voided: AbortSignal): Promise<FixResult> {
-  const prepared = await prepareFix(fix);
+async function tryFix(
+  recipe: Recipe,
+  fix: SettableFix,
+  prepared: PreparedFix | string,
+  voided: AbortSignal,
+): Promise<FixResult> {
   // The line may have been long.
   voided.throwIfAborted();
   if (typeof prepared === "string") return applyFailed(recipe, prepared);
