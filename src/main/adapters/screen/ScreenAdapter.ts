@@ -41,16 +41,19 @@ import { walkTodaysCharts } from "./walk/chartWalk.ts";
 
 type ImportListener = Parameters<NonNullable<PMSAdapter["setPatientsImportedNotifier"]>>[0];
 
+interface Memory {
+  roster: RosterCache | null;
+  /** The one that every read of this moment waits for. */
+  walk: Promise<Patient[]> | null;
+}
+
 /** Reaches a practice software by working its windows. What a walk through today's charts read is remembered for an hour. */
 export class ScreenAdapter implements PMSAdapter {
   readonly descriptor: AdapterDescriptor;
   protected readonly pms: ScreenPms;
-  #roster: RosterCache | null = null;
   #notifyImported: ImportListener | null = null;
-  /** The walk that every read of this moment waits for. */
-  #walk: Promise<Patient[]> | null = null;
-  /** Tells a sync that the memory it began with has been cleared since. */
-  #clearings = 0;
+  /** A new one at each clearing: a walk or a sync that is under way then goes on filling the old one, which nobody reads. */
+  #memory: Memory = { roster: null, walk: null };
   #lastWalkWasUnfinished = false;
 
   constructor(pms: ScreenPms) {
@@ -74,15 +77,12 @@ export class ScreenAdapter implements PMSAdapter {
     this.clearCache();
   }
 
-  /** Forgets the patients; a walk or a sync that is under way belongs to them and counts no more. */
   clearCache(): void {
-    this.#roster = null;
-    this.#walk = null;
-    this.#clearings += 1;
+    this.#memory = { roster: null, walk: null };
   }
 
   get remembersUnfinishedWalk(): boolean {
-    return this.#roster?.partial === true;
+    return this.#memory.roster?.partial === true;
   }
 
   /** Of the last walk that read anything, also when what it read was not remembered. */
@@ -95,7 +95,7 @@ export class ScreenAdapter implements PMSAdapter {
   }
 
   async listPatients(): Promise<Patient[]> {
-    return this.#roster?.partial ? this.#readPatients() : this.#knownPatients();
+    return this.#memory.roster?.partial ? this.#readPatients() : this.#knownPatients();
   }
 
   async getPatient(externalId: string): Promise<Patient | null> {
@@ -113,17 +113,18 @@ export class ScreenAdapter implements PMSAdapter {
   }
 
   async getPatientsSummary({ sampleLimit }: { sampleLimit?: number } = {}): Promise<PatientsSummary> {
-    return summarizePatientsFromCache(this.#roster, ROSTER_TTL_MS, sampleLimit);
+    return summarizePatientsFromCache(this.#memory.roster, ROSTER_TTL_MS, sampleLimit);
   }
 
   /** Answers what is remembered; only a read of patients starts a walk. */
   async listAppointmentsToday(providerExternalId?: string): Promise<Appointment[]> {
-    const appointments = freshAppointments(this.#roster, ROSTER_TTL_MS);
+    const { roster } = this.#memory;
+    const appointments = freshAppointments(roster, ROSTER_TTL_MS);
     if (!appointments) {
-      log("tarnel", `listAppointmentsToday: cache ${this.#roster ? "expired" : "empty (no CUA run yet this session)"}`);
+      log("tarnel", `listAppointmentsToday: cache ${roster ? "expired" : "empty (no CUA run yet this session)"}`);
       return [];
     }
-    const day = this.#roster?.observedDate ?? "?";
+    const day = roster?.observedDate ?? "?";
     log("tarnel", `listAppointmentsToday: returning ${appointments.length} appts (observedDate=${day})`);
     if (!providerExternalId) return appointments;
     return appointments.filter((appointment) => appointment.providerExternalId === providerExternalId);
@@ -142,46 +143,43 @@ export class ScreenAdapter implements PMSAdapter {
     const { pms } = this;
     const isKept = taskId === "sync-calendar" && pms.keepsSyncedSchedule && targetsToday(params);
     const day = localDay();
-    const clearings = this.#clearings;
-    const given = isKept ? withKnownLinks(pms.pmsId, params, this.#roster) : params;
+    const memory = this.#memory;
+    const given = isKept ? withKnownLinks(pms.pmsId, params, memory.roster) : params;
     const result = await runTaskOn(pms, { taskId, params: given, runId }, options);
-    if (isKept && clearings === this.#clearings && day === localDay()) {
-      this.#roster = rosterAfterSync(pms.pmsId, this.#roster, result, day);
-    }
+    if (isKept && day === localDay()) memory.roster = rosterAfterSync(pms.pmsId, memory.roster, result, day);
     return result;
   }
 
   /** Never starts a walk. */
   protected rememberedPatient(externalId: string): Patient | null {
-    return findPatientInCache(this.#roster, ROSTER_TTL_MS, externalId);
+    return findPatientInCache(this.#memory.roster, ROSTER_TTL_MS, externalId);
   }
 
   /** Whoever looks somebody up makes do with what a stopped walk has read: the person wanted the screen back. */
   async #knownPatients(): Promise<Patient[]> {
-    return freshPatients(this.#roster, ROSTER_TTL_MS) ?? this.#readPatients();
+    return freshPatients(this.#memory.roster, ROSTER_TTL_MS) ?? this.#readPatients();
   }
 
   #readPatients(): Promise<Patient[]> {
-    return this.#walk ?? this.#startWalk();
+    return this.#memory.walk ?? this.#startWalk();
   }
 
   #startWalk(): Promise<Patient[]> {
     const day = localDay();
-    const isWanted = () => this.#walk === walk && day === localDay();
-    const walk: Promise<Patient[]> = walkTodaysCharts(this.pms, {
-      current: () => this.#roster,
+    const memory = this.#memory;
+    memory.walk = walkTodaysCharts(this.pms, {
+      current: () => memory.roster,
       remember: (roster) => {
         this.#lastWalkWasUnfinished = roster.partial === true;
-        if (isWanted()) this.#roster = roster;
+        if (day === localDay()) memory.roster = roster;
       },
       announce: (count) => {
-        if (isWanted()) this.#announce(count);
+        if (memory === this.#memory && day === localDay()) this.#announce(count);
       },
     }).finally(() => {
-      if (this.#walk === walk) this.#walk = null;
+      memory.walk = null;
     });
-    this.#walk = walk;
-    return walk;
+    return memory.walk;
   }
 
   #announce(count: number): void {

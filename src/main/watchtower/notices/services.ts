@@ -9,13 +9,10 @@ import { tarnelMachineLabel } from "../incidents/incident.ts";
 import { broadcastRunFailed } from "./noticeMemory.ts";
 import { tryConsumeAutoUploadSlot } from "./uploadSlots.ts";
 
-const AUTO_BUNDLE_UPLOAD_ENABLED: boolean = true;
-
 export const noticeServices = {
   nowMs: () => Date.now(),
   machineLabel: tarnelMachineLabel,
   telemetryEnabled: () => watchtowerTelemetryEnabled(getSettings()),
-  autoUploadEnabled: () => AUTO_BUNDLE_UPLOAD_ENABLED,
   diagnosticRecordingsEnabled: () => watchtowerDiagnosticRecordingsEnabled(getSettings()),
   ...bundleLookup,
   sealBundle,

@@ -26,7 +26,7 @@ interface Bundle {
 
 /** Hands the failure's bundle to the page. Only a recording takes one of the day's slots. */
 export async function shipAutoBundle(failure: Failure, services: NoticeServices): Promise<Shipment> {
-  if (!services.autoUploadEnabled() || !services.hasUploadTarget()) return NOTHING_SHIPPED;
+  if (!services.hasUploadTarget()) return NOTHING_SHIPPED;
   const staged = await stagedBundle(failure, services);
   if (staged && !(await services.tryConsumeUploadSlot())) return { bundleFiled: false, rateLimited: true };
   const bundle = staged ?? fallbackBundle(failure, services);
