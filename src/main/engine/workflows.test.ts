@@ -6,7 +6,7 @@ import { testEngine } from "../../../dev/practice/engine/testEngine.ts";
 import { type EngineWishes, wish } from "../../../dev/practice/engine/wishes.ts";
 import { PATIENCE_MS } from "../../../test/patience.ts";
 import { killAllInflightChildren } from "./process/children.ts";
-import { parseChartsJsonl } from "./rows/chartRows.ts";
+import { parseChartsJsonl } from "./rows/chartPatients.ts";
 import { isEmptyDayRead, parseSchedulesJson } from "./rows/schedule/scheduleSidecar.ts";
 import { createPauseControl } from "./run/pauseControl.ts";
 import {

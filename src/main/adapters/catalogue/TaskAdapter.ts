@@ -8,7 +8,7 @@ import { despite } from "../../base/despite.ts";
 import { localDay } from "../../base/time/localDay.ts";
 import { resolveCUAPython } from "../../engine/process/runtime.ts";
 import { buildImportAnnouncement } from "../../engine/rows/importAnnouncement.ts";
-import { normalizeCuaIdentityRows } from "../../engine/rows/record/lookedUpRows.ts";
+import { normalizeCuaIdentityRows } from "../../engine/rows/record/identityRows.ts";
 import type { TaskParams } from "../../tasks/popular/commandLine/params.ts";
 import type { PopularTaskRunConfig } from "../../tasks/popular/config.ts";
 import { runPopularTaskWithOverlay } from "../../tasks/popular/runPopularTask.ts";

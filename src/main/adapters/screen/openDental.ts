@@ -1,6 +1,6 @@
 import type { Patient } from "../../../shared/records/patients.ts";
 import { coreJobFor } from "../../../shared/runs/coreJobs.ts";
-import { parseChartsJsonl } from "../../engine/rows/chartRows.ts";
+import { parseChartsJsonl } from "../../engine/rows/chartPatients.ts";
 import { OPEN_DENTAL_CUA_SYNC_MANIFEST } from "../syncManifests.ts";
 import { OPEN_DENTAL_PATIENT_TITLE, OPEN_DENTAL_TITLE } from "../windowTitles.ts";
 import { type ScreenPms, screenCapabilities, statusMap } from "./screenPms.ts";

@@ -1,6 +1,6 @@
 import type { AdapterDescriptor } from "../../../shared/records/adapter.ts";
 import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
-import type { StatusMap } from "../../engine/rows/chartRows.ts";
+import type { StatusMap } from "../../engine/rows/chartPatients.ts";
 import type { PaneText } from "../../engine/rows/schedule/schedulePanes.ts";
 import type { PmsWindow } from "../../tasks/screen/pmsScreen.ts";
 import type { FailedRead } from "./walk/friendlyErrors.ts";

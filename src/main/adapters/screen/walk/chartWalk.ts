@@ -3,7 +3,7 @@ import { chartsTempDir, discardFiles } from "../../../base/files/folders.ts";
 import { log } from "../../../base/log.ts";
 import { measureCapture } from "../../../engine/handOff/measureCapture.ts";
 import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
-import { parseChartsJsonl } from "../../../engine/rows/chartRows.ts";
+import { parseChartsJsonl } from "../../../engine/rows/chartPatients.ts";
 import { emptyDayRoster, ROSTER_TTL_MS, type RosterCache, rosterAfterWalk } from "../../../engine/rows/rosterCache.ts";
 import {
   chartWalkSuccessPane,

@@ -1,7 +1,7 @@
 // The two rows in which the engine says whose pane it saw and how it came there, and what each is worth.
 import { isJsonObject } from "../../../../shared/json.ts";
 import { type EngineRow, fieldText } from "../engineRow.ts";
-import { CHART_SECTIONS } from "./chartRows.ts";
+import { CHART_SECTIONS } from "./chartedTeeth.ts";
 
 const RECORD_IDENTITY_SECTION = "identity";
 const RECORD_PROVENANCE_SECTION = "provenance";

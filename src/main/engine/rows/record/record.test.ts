@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import type { AppointmentBlock } from "../../../../shared/records/adapter.ts";
-import { partitionUniversalChartRows } from "./chartRows.ts";
+import { partitionUniversalChartRows } from "./chartedTeeth.ts";
 import { clockMinutes, paneNameEcho } from "./echoes.ts";
-import { normalizeCuaIdentityRows } from "./lookedUpRows.ts";
+import { normalizeCuaIdentityRows } from "./identityRows.ts";
 import { paneIdentityFromRow } from "./paneIdentity.ts";
 import { partitionRecordIdentityRows } from "./paneRows.ts";
 import { perioDateReadings } from "./perioDates.ts";

@@ -1,6 +1,6 @@
 // All rows of one record read, sorted: each kind takes its own out and hands the rest on.
 import { partitionChartScopeRows } from "../dentalChart/chartScopeRows.ts";
-import { partitionUniversalChartRows } from "./chartRows.ts";
+import { partitionUniversalChartRows } from "./chartedTeeth.ts";
 import { partitionRecordIdentityRows } from "./paneRows.ts";
 import { partitionUniversalPerioRows } from "./perioRows.ts";
 import { normalizeCuaRecordRows } from "./proseRows.ts";

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { joinCalendarSidecarRows } from "../identityRows.ts";
 import { mapCalendarRowsToAppointments, parseRowStatus } from "./calendarAppointments.ts";
+import { joinCalendarSidecarRows } from "./calendarJoin.ts";
 
 const identity = (appt_time: string, patient_name: string, pms_patient_id: string) => ({
   tbl: "appt_identity",

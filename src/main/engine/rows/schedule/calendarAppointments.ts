@@ -2,8 +2,8 @@
 import type { Appointment } from "../../../../shared/records/schedule.ts";
 import { log } from "../../../base/log.ts";
 import { type EngineRow, fieldText } from "../engineRow.ts";
-import { describeJoin, joinCalendarSidecarRows, readIdentityCapture, rowStart } from "../identityRows.ts";
 import { appointmentLengthMinutes } from "./appointmentTimes.ts";
+import { describeJoin, joinCalendarSidecarRows, readIdentityCapture, rowStart } from "./calendarJoin.ts";
 import { calendarRowPmsId } from "./calendarRows.ts";
 
 const DEFAULT_APPOINTMENT_MINUTES = 30;

@@ -4,8 +4,8 @@ import { isJsonObject } from "../../../../shared/json.ts";
 import type { PopularTaskId } from "../../../../shared/runs/popularTasks.ts";
 import { log } from "../../../base/log.ts";
 import { type EngineRow, parseJsonLines } from "../../../engine/rows/engineRow.ts";
-import { describeJoin, joinCalendarSidecarRows } from "../../../engine/rows/identityRows.ts";
 import { normalizeCuaLedgerRows } from "../../../engine/rows/ledgerRows.ts";
+import { describeJoin, joinCalendarSidecarRows } from "../../../engine/rows/schedule/calendarJoin.ts";
 import { LEDGER_TASKS, SCHEDULE_GRID_TASKS } from "../taskKinds.ts";
 
 /** The callers of these tell the person how many rows could not be read. */

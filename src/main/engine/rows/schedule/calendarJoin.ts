@@ -1,9 +1,9 @@
 // The engine may say in a row of its own who an appointment's patient is. Such a row counts only where there is no doubt.
 
-import { isJsonObject } from "../../../shared/json.ts";
-import { oneLine } from "../../../shared/text.ts";
-import { type EngineRow, fieldText } from "./engineRow.ts";
-import { parseApptTime } from "./schedule/appointmentTimes.ts";
+import { isJsonObject } from "../../../../shared/json.ts";
+import { oneLine } from "../../../../shared/text.ts";
+import { type EngineRow, fieldText } from "../engineRow.ts";
+import { parseApptTime } from "./appointmentTimes.ts";
 
 interface JoinedCalendarRows {
   rows: EngineRow[];
