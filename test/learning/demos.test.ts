@@ -144,7 +144,8 @@ describe("one demo after the other", () => {
     expect([seconds > 2, seconds * 1000 < recordedMs, peak > 0.1]).toEqual([true, true, true]);
 
     const { demoId: id, saved } = await ending();
-    const segments = SENTENCES.map((text) => ({ text, t0_ms: expect.any(Number) }));
+    // The microphone opens after the recorder, whose clock this is.
+    const segments = SENTENCES.map((text, n) => ({ text, t0_ms: expect.toSatisfy((ms) => ms > 2000 * n) }));
     expect(skillOf("recall_letters")).toMatchObject({ transcript: { schema: "demo-transcript/v1", segments } });
     expect([saved?.deleted_session, existsSync(inEngine("demo_sessions", id))]).toEqual([true, false]);
     expect(await stop("save", id)).toEqual({ ok: true, demoId: id, saved });

@@ -135,7 +135,7 @@ function contents(): Record<string, Row[]> {
     periomeasure: [
       probing(1, 2, [5, 4, 5, 5, 4, 6]),
       probing(1, 3, [4, 3, 5, 4, 3, 5]),
-      probing(2, 2, [4, 3, 4, 4, 3, 5]),
+      probing(2, 2, [4, 3, 6, 2, 1, 5]),
       probing(2, 3, [3, 3, 4, 3, 2, 4]),
     ],
   };

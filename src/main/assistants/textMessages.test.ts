@@ -2,7 +2,7 @@ import { net } from "electron";
 import { afterEach, expect, it, vi } from "vitest";
 import { sendSms } from "./textMessages.ts";
 
-const message = { to: "+14185550112", body: "See you at 9:00" };
+const message = { to: "+14185550112", body: "See you at 9:00. ".repeat(90) };
 
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -21,7 +21,11 @@ it("posts the message as the service expects it", async () => {
   expect(await sendSms(message)).toEqual({ ok: true, messageSid: "SM9" });
   const [address, request] = send.mock.calls[0] ?? [];
   expect(address).toBe("https://api.twilio.com/2010-04-01/Accounts/AC1/Messages.json");
-  expect(String(request?.body)).toBe("To=%2B14185550112&From=%2B14185550100&Body=See+you+at+9%3A00");
+  expect(Object.fromEntries(new URLSearchParams(String(request?.body)))).toEqual({
+    To: message.to,
+    From: "+14185550100",
+    Body: message.body,
+  });
   expect(new Headers(request?.headers).get("authorization")).toBe(`Basic ${btoa("AC1:secret")}`);
 });
 

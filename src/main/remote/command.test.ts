@@ -108,10 +108,12 @@ it("says 'acked' first, also of what has ended by then, and nothing more after a
   });
   const completion = Promise.resolve({ outcome: "declined" as const });
   vi.mocked(requestRemoteRepair).mockResolvedValue({ ...declinedAtOnce("1.0.0"), state: "reinstalling", completion });
+  const readRecord = { ...here, adapter_id: "tracker", task_id: "read-record" };
   for (const [verb, args, state, result] of [
     ["show_snippet", { snippet: "x".repeat(1800) }, "done", { shown: true, length: 1800 }],
     ["repair_runtime", here, "failed", { error: "repair_declined", reason: "internal", machine_label }],
     ["run_task", { ...here, adapter_id: "eaglesoft", task_id: "do-task" }, "done", { error: "adapter_threw" }],
+    ["run_task", { ...readRecord, attended: "false" }, "done", { detail_code: "needs_attended" }],
   ] as const) {
     heard = [];
     await send(verb, args);

@@ -1,9 +1,12 @@
 // A patient's record as the engine reads it off the screen, in rows that belong to no one practice software.
-import { dayFromToday, OPERATORIES, type PracticePatient, VISITS } from "../../day.ts";
+import { dayFromToday, OPERATORIES, type PracticePatient, type PracticeVisit, VISITS } from "../../day.ts";
+import type { Engine } from "../Engine.ts";
 
-/** Whose pane this is, and how the engine came there: from the visit at that time, if the patient has one today. */
-export function paneRows(patient: PracticePatient, apptTime: string | undefined, wasSearched: boolean) {
-  const visit = apptTime && !wasSearched && VISITS.find((one) => one.patient === patient.id && one.day === 0);
+/** Whose pane this is, and how the engine came there: from the patient's visit of the day asked for, or of today. */
+export function paneRows(patient: PracticePatient, flags: Engine["flags"], wasSearched: boolean) {
+  const { "appt-time": time, "appt-date": date = dayFromToday(0) } = flags;
+  const isAsked = (one: PracticeVisit) => one.patient === patient.id && dayFromToday(one.day) === date;
+  const visit = time && !wasSearched && VISITS.find(isAsked);
   const identity = {
     section: "identity",
     opened_from: visit ? "appointment" : "search",

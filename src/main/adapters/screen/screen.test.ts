@@ -364,12 +364,13 @@ describe("a write on screen that breaks off", () => {
 
 describe("open times, read from the screen", () => {
   it.each([
-    [{}, "for today", [0]],
-    [{ daysAhead: 2 }, "for the next 2 days", [0, 1, 2]],
-    [{ onDate: dayFromToday(3), daysAhead: 7 }, `for ${dayFromToday(3)}`, [3]],
-  ])("are those of the days asked for: %j", async (wanted, words, days) => {
+    [{}, "for today", [0], "08:00"],
+    [{ daysAhead: 2 }, "for the next 2 days", [0, 1, 2], "08:00"],
+    [{ onDate: dayFromToday(14), daysAhead: 7, durationMinutes: 60 }, `for ${dayFromToday(14)}`, [14], "09:00"],
+  ])("are those of the days and the length asked for: %j", async (wanted, words, days, first) => {
     const { slots } = await adapter.readAvailability(wanted);
     expect([...new Set(slots.map(({ date }) => date))]).toEqual(days.map(dayFromToday));
+    expect(slots[0]?.time).toBe(first);
     expect((painted()[0] as RunningState).steps[0]?.title).toBe(`Reading open availability ${words}`);
     expect(painted().at(-1)).toMatchObject({ kind: "success", detail: `${slots.length} open slots ${words}.` });
   });

@@ -11,7 +11,7 @@ import { whileUnwritable } from "../../../../test/support/fileTrouble.ts";
 import { getSettings } from "../../base/settings.ts";
 
 const MINUTE = 60_000;
-const ACCEPT = { accepted: true, clinicId: " ", grantedBy: "Dr. Okafor" };
+const ACCEPT = { accepted: true, clinicId: " ", grantedBy: "Dr. Okafor", retentionDays: 90 };
 const REVOKE = { accepted: false };
 
 const notices = vi.hoisted(() => [] as unknown[]);
@@ -61,7 +61,8 @@ afterEach(async () => {
 });
 
 const engineWill = (wishes: EngineWishes) => wish(home, { paceMs: 10, ...wishes });
-const engineConsents = () => JSON.parse(readFileSync(join(home, "shadow/consent.json"), "utf8")).active;
+const enginesConsent = () => JSON.parse(readFileSync(join(home, "shadow/consent.json"), "utf8"));
+const engineConsents = () => enginesConsent().active;
 const down = (reason: string) => until(() => shadow.recorderStatus.downReason === reason);
 const quiet = () => until(() => shadow.inflightChildCount() === 0 && !shadow.passInFlight());
 
@@ -86,6 +87,7 @@ test("a revoke overtakes an accept, which starts nothing; an accept waits for a 
   expect(answers.map(({ ok, enabled }) => `${ok} ${enabled}`)).toEqual(["false false", "true false", "true true"]);
   await until(() => shadow.recorderStatus.running);
   expect(shadow.shadowSettings()).toMatchObject({ enabled: true, clinicId: hostname(), docVersion: "practice-1" });
+  expect(enginesConsent()).toMatchObject({ active: true, retention_days: 90 });
 });
 
 test.each(["a failed accept", "a settings save"])("%s stops the recorder and purges nothing", async (how) => {

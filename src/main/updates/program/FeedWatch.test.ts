@@ -1,10 +1,11 @@
+import { writeFileSync } from "node:fs";
 import { afterEach, expect, test, vi } from "vitest";
 import { freshHome } from "../../../../test/support/freshHome.ts";
 import { FeedWatch } from "./FeedWatch.ts";
 import type { FeedOffer } from "./feedClient.ts";
 import { InstallLanes, type LaneDeps } from "./InstallLanes.ts";
 
-freshHome();
+const inHome = freshHome();
 afterEach(() => vi.useRealTimers());
 
 /** A visit goes on throughout, so a request shows on the card and nothing is installed. */
@@ -19,7 +20,7 @@ function watching() {
   };
   const lanes = new InstallLanes(deps as LaneDeps);
   const watch = new FeedWatch(lanes, async () => {
-    const download = () => new Promise<string>((resolve) => world.downloads.push(() => resolve("Setup.exe")));
+    const download = () => new Promise<string>((resolve) => world.downloads.push(() => resolve(inHome("Setup.exe"))));
     const { version } = world;
     return {
       version,
@@ -76,4 +77,12 @@ test("another installer under the staged version takes the file's place, so noth
   await watch.poll();
   expect(world.card).toBe("");
   expect(await arrive()).toEqual(["9.0.1", "after_appointment"]);
+});
+
+test("an installer that somebody changed since its check is found out", async () => {
+  const { watch, arrive } = watching();
+  await watch.poll();
+  await arrive();
+  writeFileSync(inHome("Setup.exe"), "another program");
+  expect(await watch.installerIsAsChecked()).toBe(false);
 });

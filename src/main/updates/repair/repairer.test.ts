@@ -80,6 +80,7 @@ test.each<[string, Partial<RepairerDeps>]>([
   ["download_failed", { download: fails }],
   ["hash_mismatch", { download: async () => ({ path: "", sha512: "", size: 1 }) }],
   ["hash_mismatch", { sha512File: fails }],
+  ["hash_mismatch", { sha512File: async () => sha512.toLowerCase() }],
   ["signature_invalid", { verifySignature: fails }],
   ["publisher_mismatch", { verifySignature: async () => ({ status: "Valid", subject: "CN=X", productVersion: "" }) }],
   ["runtime_locked", { endEngineChildren: async () => false }],

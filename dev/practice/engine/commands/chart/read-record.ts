@@ -20,7 +20,7 @@ export const call = taskCall({
 export default function readRecord(engine: Engine): Promise<CommandResult> {
   const { pane, brokenRows } = engine.wishes;
   return runPatientTask(engine, "read_record", (patient) => {
-    const { identity, provenance } = paneRows(patient, engine.flags["appt-time"], pane === "found by search");
+    const { identity, provenance } = paneRows(patient, engine.flags, pane === "found by search");
     const other = pane === "another patient's" && PATIENTS.find(({ id }) => id !== patient.id);
     const shown = { ...identity, ...(other && paneOf(other)) };
     const teeth = engine.flags.pms === "tracker" ? [...DENTAL_ROWS, ...(brokenRows ? MISREAD_DENTAL_ROWS : [])] : [];

@@ -250,9 +250,8 @@ describe("a perio exam", () => {
   const measured = () =>
     practice.runAsGiven(`SELECT SequenceType, IntTooth, ToothValue, MBvalue, Bvalue, DBvalue, MLvalue, Lvalue, DLvalue
       FROM periomeasure JOIN perioexam USING (PerioExamNum) WHERE PatNum = 101 ORDER BY 1`);
-  const probed = {
-    3: { probing: { MB: { mm: 4, bop: true }, DL: 3 }, gm: { MB: -2, B: 1 }, mobility: 2, furcations: { B: 1 } },
-  };
+  const probing = { MB: { mm: 4, bop: true }, B: 2, DB: 5, ML: 6, L: 1, DL: 3 };
+  const probed = { 3: { probing, gm: { MB: -2, B: 1 }, mobility: 2, furcations: { B: 1 } } };
 
   it("holds a row for each kind of reading, and those of the last push only", async () => {
     const exams = [await push(probed), await push(probed)].map(({ written }) => written[0]?.detail);
@@ -264,7 +263,7 @@ describe("a perio exam", () => {
       [0, 3, 2, -1, -1, -1, -1, -1, -1],
       [1, 3, -1, -1, 1, -1, -1, -1, -1],
       [2, 3, -1, 102, 1, -1, -1, -1, -1],
-      [4, 3, -1, 4, -1, -1, -1, -1, 3],
+      [4, 3, -1, 4, 2, 5, 6, 1, 3],
       [6, 3, -1, 1, 0, 0, 0, 0, 0],
     ]);
     await push(probed, { source: { adapterId: "open-dental" } });

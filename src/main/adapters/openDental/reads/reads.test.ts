@@ -226,7 +226,17 @@ describe("a chart", () => {
     for (const day of [-10, -5]) await addRow(practice, "perioexam", { PatNum: 105, ExamDate: dayFromToday(day) });
     const { perioExams, toothInitials } = await getPatientChart(practice, "105");
     expect(perioExams.map(({ examDate }) => examDate)).toEqual([-5, -10, -90].map(dayFromToday));
-    expect(perioExams[2]?.measures[0]).toMatchObject({ sequenceType: 4, intTooth: 2, toothValue: -1, mb: 4, dl: 5 });
+    expect(perioExams[2]?.measures[0]).toEqual({
+      sequenceType: 4,
+      intTooth: 2,
+      toothValue: -1,
+      mb: 4,
+      b: 3,
+      db: 6,
+      ml: 2,
+      l: 1,
+      dl: 5,
+    });
     expect(toothInitials.map(({ toothNum }) => toothNum)).toEqual(["1", "16"]);
   });
 

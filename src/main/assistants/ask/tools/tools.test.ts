@@ -2,10 +2,12 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { breakingWire } from "../../../../../dev/practice/database/breakingWire.ts";
 import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
 import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
+import { dayFromToday } from "../../../../../dev/practice/day.ts";
 import { startWebApp } from "../../../../../dev/practice/webApp/server.ts";
 import { builtWith } from "../../../../../test/support/builtWith.ts";
 import { freshHome } from "../../../../../test/support/freshHome.ts";
 import type { ApprovalAsk } from "../../../../shared/channels/clinic/askAnything.ts";
+import type { Appointment } from "../../../../shared/records/schedule.ts";
 import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { type Database, openDatabase } from "../../../adapters/openDental/connection/database.ts";
 import { adapterRegistry, openDental } from "../../../adapters/registry.ts";
@@ -199,6 +201,14 @@ describe("reads", () => {
     expect(summarizeToolResult("list_recent_notes", JSON.stringify(answer), {})).toBe(
       "Read the communication and appointment notes of the last 24 months: none.",
     );
+  });
+
+  it("find only those of the birth date, and the visits of the dentist, that were asked for", async () => {
+    const born = async (dob: string) => (await run("search_patients_ext", { query: "Tremblay", dob })).results;
+    expect(await born("2011-02-09")).toMatchObject([{ firstName: "Hanna" }]);
+    const today = { from_date: dayFromToday(0), to_date: dayFromToday(0) };
+    const { results } = await run("list_appointments", { ...today, provider_external_id: "2" });
+    expect(results.map((visit: Appointment) => visit.externalId)).toEqual(["203", "207", "209"]);
   });
 
   it("find a birth date among more namesakes than the limit", async () => {

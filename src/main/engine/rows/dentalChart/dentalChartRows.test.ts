@@ -13,14 +13,24 @@ describe("a chart from the engine's rows", () => {
       { tbl: "patient", FName: "Later" },
       { TBL: "procedurelog", procNum: 7, ProcStatus: "", ProcDate: "", toothNum: 14, treatArea: "2", ProvNum: "" },
       ...["first", "second", ""].map((Note) => ({ tbl: "procnote", ProcNum: "7", Note })),
-      { tbl: "periomeasure", toothNum: "3", MBvalue: "", Bvalue: "0", db: "deep", l: 4 },
+      {
+        tbl: "periomeasure",
+        toothNum: "3",
+        ToothValue: "deep",
+        MBvalue: 5,
+        Bvalue: "0",
+        db: 6,
+        ml: "",
+        l: 4,
+        DLvalue: 2,
+      },
     );
     expect(chart.demographics).toEqual({ firstName: "Amélie", sex: "F" });
     expect(chart.procedures).toMatchObject([
       { procNum: "7", procStatus: 0, procDate: null, toothNum: "14", treatArea: 2, note: "second" },
     ]);
     expect(chart.perioExams).toMatchObject([
-      { examDate: "", measures: [{ intTooth: 3, mb: null, b: 0, db: null, l: 4 }] },
+      { examDate: "", measures: [{ intTooth: 3, toothValue: null, mb: 5, b: 0, db: 6, ml: null, l: 4, dl: 2 }] },
     ]);
     expect(chart.available).toEqual({ procedures: true, toothInitials: false, perio: true, procNotes: true });
   });
