@@ -183,7 +183,10 @@ export class PageNavigation implements History {
     });
     page.on("Page.lifecycleEvent", ({ frameId, name, loaderId }) => {
       if (frameId !== mainFrame || this.url === "") return;
-      if (name === "DOMContentLoaded") this.#readTitle();
+      if (name === "DOMContentLoaded") {
+        this.#readTitle();
+        this.#tell("dom-ready");
+      }
       if (name !== "load") return;
       this.#loaded = loaderId;
       this.#tell("did-finish-load");

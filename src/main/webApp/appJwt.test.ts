@@ -19,7 +19,13 @@ function open(answer: (reply: (token: string | null) => void) => void, more = {}
   const send = vi.fn((_channel: string, { id }: { id: string }) =>
     answer((token) => takeTokenAnswer(page as unknown as WebContents, id, token)),
   );
-  const page = { getURL: () => "http://localhost:4319/", isLoadingMainFrame: () => false, send, ...more };
+  const page = {
+    getURL: () => "http://localhost:4319/",
+    isLoadingMainFrame: () => false,
+    isCrashed: () => false,
+    send,
+    ...more,
+  };
   windows.push({ isDestroyed: () => false, webContents: page } as unknown as BrowserWindow);
   return send;
 }

@@ -1,5 +1,6 @@
 import type { BrowserWindow } from "electron";
 import type { EventChannel } from "../../shared/channels/channel.ts";
+import { isThere, whenThere } from "./pageLoad.ts";
 import { liveWindows } from "./windows.ts";
 
 /**
@@ -12,24 +13,16 @@ export function broadcast<P>(
   options?: { ephemeral?: boolean },
 ): void {
   for (const window of liveWindows()) {
-    const page = window.webContents;
-    if (!page.isLoadingMainFrame() && !page.isCrashed()) sendTo(window, channel, payload);
-    else if (!options?.ephemeral) sendAfterLoad(window, channel, payload);
+    if (!options?.ephemeral || isThere(window.webContents)) sendWhenLoaded(window, channel, payload);
   }
 }
 
 /** Sends an event to one window, at once or when its page is there. */
 export function sendWhenLoaded<P>(window: BrowserWindow, channel: EventChannel<string, P>, payload: NoInfer<P>): void {
-  if (window.isDestroyed() || !window.webContents.isLoadingMainFrame()) sendTo(window, channel, payload);
-  else sendAfterLoad(window, channel, payload);
+  if (!window.isDestroyed()) whenThere(window.webContents, () => sendTo(window, channel, payload));
 }
 
 /** Sends an event to one window, if it is still there. */
 export function sendTo<P>(window: BrowserWindow | null, channel: EventChannel<string, P>, payload: NoInfer<P>): void {
   if (window && !window.isDestroyed()) window.webContents.send(channel.name, payload);
-}
-
-function sendAfterLoad<P>(window: BrowserWindow, channel: EventChannel<string, P>, payload: NoInfer<P>): void {
-  // "did-finish-load" may be over while a frame that the page added at its end still loads.
-  window.webContents.once("did-stop-loading", () => sendTo(window, channel, payload));
 }

@@ -2,6 +2,7 @@ import { BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
 import type { WindowRole } from "../../shared/channels/channel.ts";
 import { log, messageOf } from "../base/log.ts";
 import { ownPageUrl, pageApiScript } from "./ownPages.ts";
+import { watchLoad } from "./pageLoad.ts";
 import { takeRole } from "./windows.ts";
 
 /** What a window shows until its page has painted: the ground of our own pages. */
@@ -27,6 +28,7 @@ export function openWindow(
   window.webContents.on("preload-error", (_event, _path, error) => {
     log("windows", `the page API did not load: ${messageOf(error)}`);
   });
+  watchLoad(window.webContents);
   takeRole(role, window);
   return window;
 }
