@@ -4,6 +4,7 @@ import { coreJobOfPlannerTask } from "../../../shared/runs/coreJobs.ts";
 import type { PopularTaskId } from "../../../shared/runs/popularTasks.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { log, messageOf } from "../../base/log.ts";
+import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
 import { readEnvelope } from "../../preferences/envelope.ts";
 import { DEMO_ROW_PREFIX, noteCheckArmed, noteReinstated } from "../../preferences/ledgers/adjustments.ts";
 import { updatePref } from "../../preferences/store.ts";
@@ -52,7 +53,8 @@ export function runAdjustmentCheck(
 
   const accepted = { ok: true, taskId: job.tarnelTaskId, jobLabel: job.label } as const;
   const launch = CHECK_LAUNCHABLE.find(({ taskId }) => taskId === job.tarnelTaskId);
-  if (!launch) {
+  // A call's card couldn't ask how it came out.
+  if (!launch || isLiveCallOverlayActive()) {
     noteCheckArmed(prefId);
     return { ...accepted, armed: true };
   }

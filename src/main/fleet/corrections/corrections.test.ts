@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { putSkill } from "../../../../dev/practice/engine/home.ts";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
+import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
 import { noteChecked, noteDemoSaved, noteSaved, readEntry } from "../../preferences/ledgers/adjustments.ts";
 import { deletePref, savePref } from "../../preferences/store.ts";
 import { consumeArmedTrialFor } from "../../preferences/trials.ts";
@@ -11,6 +12,7 @@ import { listAdjustments } from "./list.ts";
 import { recheckAgainstBaseline } from "./recheck.ts";
 
 vi.mock("electron", () => ({ app: { isPackaged: false } }));
+vi.mock("../../overlay/side/liveCall.ts", { spy: true });
 vi.mock("../../tasks/popular/runPopularTask.ts");
 
 const inHome = freshHome();
@@ -65,6 +67,13 @@ it("reverts, reinstates and arms a check, which only a rule on trial gets", asyn
   expect(runAdjustmentCheck(id)).toEqual({ ok: true, taskId: "write-note", jobLabel: "Note writing", armed: true });
   expect(consumeArmedTrialFor("write_note", "opendental")).toBe(id);
   expect(runAdjustmentCheck(rule("Odd", "write_note", "trial", "constructor"))).toMatchObject({ reason: "no_adapter" });
+});
+
+it("has a check that is asked for during a call wait for a run that can show a card", () => {
+  const prefId = rule("Mine", "find_overdue", "trial");
+  vi.mocked(isLiveCallOverlayActive).mockReturnValueOnce(true);
+  expect(runAdjustmentCheck(prefId)).toHaveProperty("armed", true);
+  expect(consumeArmedTrialFor("find_overdue", "opendental")).toBe(prefId);
 });
 
 it.each(["opendental", "dentrix", "eaglesoft", "medesync", "tracker"])(
