@@ -4,6 +4,7 @@ import { dayFromToday } from "../../dev/practice/day.ts";
 import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes.ts";
 import { type Program, startProgram } from "../program.ts";
 import { openTasksOnScreen, shows } from "../steps/tasks.ts";
+import { tellCall } from "../steps/visit.ts";
 import { actUntil, dismissPane, everythingIsBack, makeTrouble } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
@@ -73,6 +74,19 @@ describe("a receptionist gives the agent a task", () => {
     await pageSays("The task was stopped.");
     await keepPicture("4-esc", overlay);
     await dismissPane(program);
+  });
+
+  it("stops by Esc what asks on a call's card, which has no buttons", async () => {
+    engineIs({ asks: { question: "Which columns?", options: ["All", "Mine"] } });
+    await program.hold("unanswered pane");
+    await tellCall(webApp);
+    await startTask("Find appointments");
+    await (await program.page("liveCall")).getByText("Which columns?").waitFor();
+    await actUntil(program, { kind: "key", keycode: 1 }, () => program.engines().length === 0);
+    await pageSays("The task was stopped.");
+    await program.release("unanswered pane");
+    await tellCall(webApp, { status: "ended" });
+    await everythingIsBack(program);
   });
 
   it("finds the day empty, and types another", async () => {

@@ -7,7 +7,7 @@ const waiting = new Set<symbol>();
 let stopHearing: (() => void) | null = null;
 let monitors = 0;
 
-/** Lets Esc cancel work that waits for the mouse, also between two runs, when no monitor listens. Answers how to stop. */
+/** Lets Esc cancel work that waits for the mouse or for an answer, when no monitor listens. Answers how to stop. */
 export function hearEscWhileWaiting(): () => void {
   const work = Symbol();
   waiting.add(work);

@@ -5,6 +5,7 @@ import { discardFiles } from "../../../base/files/folders.ts";
 import { writeWhole } from "../../../base/files/wholeFile.ts";
 import { every } from "../../../base/time/timing.ts";
 import { fieldText } from "../../../engine/rows/engineRow.ts";
+import { hearEscWhileWaiting } from "../../../overlay/activity/escWhileWaiting.ts";
 import { answerTypingActive } from "../../../overlay/window/keyboard.ts";
 import type { PmsScreen } from "../../screen/pmsScreen.ts";
 import type { StepTimeline } from "../../screen/StepTimeline.ts";
@@ -61,10 +62,13 @@ export class EngineQuestions {
     this.#withdraw?.();
     const withdrawn = new AbortController();
     const stopMarking = this.#markTyping();
+    // A call's card has no buttons, and no monitor listens while a question is up.
+    const stopHearingEsc = this.#screen.overlay.supportsSettle ? null : hearEscWhileWaiting();
     const end = () => {
       this.#withdraw = null;
       withdrawn.abort();
       stopMarking();
+      stopHearingEsc?.();
       this.#timeline.asking = false;
       this.#run.tell({ kind: "question_resolved" });
     };
