@@ -139,7 +139,9 @@ describe("a clinician asks", () => {
       await chatSays(`${at + 1} answered`);
       await overlayIsGone();
     }
-    expect(program.webApp.phones.sent).toEqual([{ to: "(418) 555-0133", body: expect.stringContaining("15 minutes") }]);
+    expect(program.webApp.phones.sent).toEqual([
+      { to: "(418) 555-0133", body: expect.stringMatching(/15 minutes\.$/) },
+    ]);
     expect(await practice.runAsGiven("SELECT PatNum FROM patient WHERE WirelessPhone LIKE '%0199'")).toEqual([
       { PatNum: 106 },
     ]);

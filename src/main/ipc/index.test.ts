@@ -4,7 +4,9 @@ import { freshHome } from "../../../test/support/freshHome.ts";
 import type { NoticeChannel, RequestChannel, WindowRole } from "../../shared/channels/channel.ts";
 import { IPC } from "../../shared/channels/index.ts";
 import type { PMSAdapter } from "../../shared/records/adapter.ts";
+import { directDbWritesAllowed } from "../adapters/openDental/directDb.ts";
 import { adapterRegistry } from "../adapters/registry.ts";
+import { requireAskAnythingApproval, setAskAnythingApprovalSink } from "../assistants/approvals/gate.ts";
 import { buildSettings } from "../base/buildSettings.ts";
 import { presses } from "../overlay/waits/presses.ts";
 import { getAppJwt } from "../webApp/appJwt.ts";
@@ -110,6 +112,22 @@ test("only a press on the overlay itself counts as one", async () => {
     ["Approve", false],
     ["Approve", true],
   ]);
+});
+
+test("a no is heard as a no", async () => {
+  const web = pageAt(WEB_APP);
+  await web.send("SET_DIRECT_DB_WRITES_ALLOWED", { allowed: false });
+  expect(directDbWritesAllowed()).toBe(false);
+
+  setAskAnythingApprovalSink({ publish: ({ id }) => void web.send("ASK_ANYTHING_APPROVE", { id, approved: false }) });
+  const change = { toolName: "send_sms_now", input: {}, reason: "", summary: "", kind: "other" } as const;
+  expect(await requireAskAnythingApproval(change, new AbortController().signal)).toBe(false);
+
+  const judged = vi.fn();
+  presses.on("verdict", judged);
+  await pageAt("", "overlay").send("SETTLE_DISMISS");
+  presses.off("verdict", judged);
+  expect(judged).toHaveBeenCalledExactlyOnceWith("dismissed");
 });
 
 test("another person's or clinic's work begins with a token of its own", async () => {

@@ -70,7 +70,7 @@ export const ASK_PLAYS: Play[] = [
   })),
   change("Text Priya that we run late", "send_sms_now", () => ({
     patient_external_id: "103",
-    body: "Hi Priya, we are running 15 minutes late today.",
+    body: "Hi Priya, this is your dentist's front desk. The visit before yours takes longer than we had thought, and we are sorry to keep you waiting. There is no need to hurry: we are late by 15 minutes.",
   })),
   change("Samuel's mobile is 555-0199", "execute_pms_write", () => ({
     sql: "UPDATE patient SET WirelessPhone = '(418) 555-0199' WHERE PatNum = 106",
