@@ -23,13 +23,17 @@ export async function fetchText(url: string): Promise<string> {
   return await asText(bodyOf(url, MAX_CHANNEL_FILE_BYTES, { timeoutMs: FEED_TIMEOUT_MS }));
 }
 
-/** Null for a text that is no YAML, or is nested without end. */
+/** Null for a text that is no YAML, is nested without end, or repeats its own parts: a line may then stand for gigabytes. */
 export function parseYaml(text: string): unknown {
   try {
-    return load(text);
+    return load(text, { listener: refuseAnchors });
   } catch {
     return null;
   }
+}
+
+function refuseAnchors(_event: string, { anchorMap }: { anchorMap: object }): void {
+  if (Object.keys(anchorMap).length > 0) throw new Error("the text repeats its own parts");
 }
 
 /** Leaves the whole file or none. It also fails when no byte comes for five minutes. */

@@ -68,6 +68,7 @@ test("a channel file that is too large or nested without end is refused, and doe
   const url = await serve((response) => response.end("key: 1\n".repeat(40_000)));
   await expect(fetchText(url)).rejects.toThrow("too_large");
   for (const opening of ["? ", "["]) expect(parseYaml(opening.repeat(20_000))).toBeNull();
+  for (const repeated of ["x", "[x]", "{x: x}", "\n  x: x"]) expect(parseYaml(`a: &a ${repeated}\nb: *a`)).toBeNull();
 });
 
 test("a download that is too large, stands still or finds the disk full leaves no file", async () => {
