@@ -15,7 +15,7 @@ export function openAutomationOverlay() {
     isOwner,
     destroyIfOwner: isOwner,
     supportsSettle: true,
-    waitForSettleVerdict: async () => ({ kind: "dismissed" }),
+    waitForSettleVerdict: async () => ({ kind: "expired" }),
     waitForUserResponse: (ms?: number) => awaitOverlayUserResponse(ms, generation).promise,
     waitForAnswer: awaitOverlayAnswer.bind(null, generation),
   };

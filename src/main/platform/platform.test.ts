@@ -4,6 +4,8 @@ import { chordsOf, sendAccelerator } from "./accelerator.ts";
 import { nativeWindowAvailable, useDesktop } from "./desktop.ts";
 import { forceForeground } from "./foreground.ts";
 import { isProcessRunning } from "./processes.ts";
+import type { Koffi } from "./win32/koffi.ts";
+import { magnificationCalls } from "./win32/screen/magnification.ts";
 
 let practice: PracticeDesktop;
 beforeEach(() => {
@@ -53,6 +55,17 @@ test("a process is found by its name", () => {
   practice.startProcess({ exe: "OpenDental.exe" });
   expect(isProcessRunning("opendental")).toBe(true);
   expect(isProcessRunning("Dental")).toBe(false);
+});
+
+test("Windows is asked for its pointer as its library has it: 0 hides, 1 shows", () => {
+  const asked: unknown[] = [];
+  const func = (declared: string) => (shown?: number) => asked.push(shown ?? declared.match(/Mag\w+/)?.[0]);
+  const calls = magnificationCalls({ load: () => ({ func }) } as unknown as Koffi);
+  expect([calls.startMagnification(), calls.showSystemCursor(false), calls.showSystemCursor(true)]).not.toContain(
+    false,
+  );
+  calls.stopMagnification();
+  expect(asked).toEqual(["MagInitialize", 0, 1, "MagUninitialize"]);
 });
 
 test("nobody shows a desktop: there is none", () => {

@@ -19,7 +19,7 @@ import { beginRepairCommit, endRepairCommit } from "../../engine/gates/repairCom
 import { inflightChildCount, killAllInflightChildren } from "../../engine/process/children.ts";
 import { presses } from "../../overlay/waits/presses.ts";
 import { useDesktop } from "../../platform/desktop.ts";
-import { readEntry } from "../../preferences/ledgers/adjustments.ts";
+import { noteSaved, readEntry } from "../../preferences/ledgers/adjustments.ts";
 import { savePref } from "../../preferences/store.ts";
 import { beginTrial } from "../../preferences/trials.ts";
 import type { PopularTaskRunConfig } from "../../tasks/popular/config.ts";
@@ -30,6 +30,7 @@ import type { RoutineBrief } from "../../tasks/routines/Routine.ts";
 import { runScopedScreenTask } from "../../tasks/routines/runScopedScreenTask.ts";
 import { peekFleetEvents } from "../../watchtower/fleetQueue.ts";
 import { JOURNAL_FILES, stagingRootDir } from "../../watchtower/journal/staging.ts";
+import { broadcast } from "../../webApp/broadcast.ts";
 import { launchOrFocusPMS } from "../launcher/launchOrFocusPMS.ts";
 import { DentrixCUAAdapter, OpenDentalCUAAdapter } from "./ScreenAdapter.ts";
 
@@ -46,6 +47,7 @@ vi.mock("electron", () => ({
 vi.mock("../../base/time/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
 vi.mock("../../overlay/openAutomationOverlay.ts", () => import("../../../../test/support/windowlessOverlay.ts"));
 vi.mock("../../base/log.ts", { spy: true });
+vi.mock("../../webApp/broadcast.ts", { spy: true });
 vi.mock("../launcher/launchOrFocusPMS.ts", () => ({ launchOrFocusPMS: vi.fn(async () => ({ status: "not-found" })) }));
 
 const home = testEngine();
@@ -174,6 +176,26 @@ describe("a popular task", () => {
   ] as const)("%s with %j is headed by what it did", async (taskId, params, headline) => {
     await fromPage(taskId, params);
     expect(painted.at(-1)).toMatchObject({ kind: "settle", headline });
+  });
+
+  it("that nobody confirms is told to the web app when it has changed something, and not when it has read", async () => {
+    await fromPage("find-overdue");
+    await fromPage("write-note", note);
+    const told = () => vi.mocked(broadcast).mock.calls.filter(([{ name }]) => name.endsWith(":cuaVerdictTimedOut"));
+    await until(() => told().length > 0);
+    expect(told()).toEqual([[expect.anything(), expect.objectContaining({ taskId: "write-note" })]]);
+  });
+
+  it("that did without a correction counts against it, unless it failed", async () => {
+    const rule = { clinicId: "c1", pmsId: "opendental", taskId: "find_overdue", text: "Skip infants." } as const;
+    const saved = savePref({ ...rule, source: "typed" });
+    const prefId = saved.ok ? saved.pref.pref_id : "";
+    noteSaved(prefId, "0.3.93");
+    for (const more of [{ fails: { reason: "Lost." } }, {}]) {
+      engineIs({ ignoresRules: true, ...more });
+      await fromPage("find-overdue");
+    }
+    expect(readEntry(prefId).total_fallbacks).toBe(1);
   });
 
   it("gives the engine no file that its caller names", async () => {

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { WindowState } from "../../../../dev/electron/window/windowState.ts";
-import { press, stateOf, useOwnWindows, usePracticeDesktop } from "../../../../test/support/ownWindows.ts";
+import { press, screen, stateOf, useOwnWindows, usePracticeDesktop } from "../../../../test/support/ownWindows.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";
 import { updateLiveCallOverlay } from "../side/liveCall.ts";
@@ -17,7 +17,10 @@ useOwnWindows();
 const stage = usePracticeDesktop();
 const overlay = () => stateOf("overlay") as WindowState;
 
-beforeEach(() => void saveSettings({ appearance: { remoteSupportShowsAgentCard: true, cursorRing: false } }));
+beforeEach(() => {
+  screen.arrange([{ bounds: { x: 0, y: 0, width: 1920, height: 1080 }, scaleFactor: 1.5 }]);
+  saveSettings({ appearance: { remoteSupportShowsAgentCard: true, cursorRing: false } });
+});
 
 function show(chrome: "card" | "agent"): void {
   noteOverlayPainted(openAutomationOverlay(undefined, { cursorRing: chrome === "agent" }).window.webContents);
@@ -46,7 +49,7 @@ test("the card steps off the screen for a look, and comes back without the keybo
     nonce: "a",
     protected: true,
     verified: "os-readback",
-    rects: [{ kind: "automation", left: 615, top: 628, width: 690, height: 412 }],
+    rects: [{ kind: "automation", left: 923, top: 942, width: 1035, height: 618 }],
     rectsKind: "window",
     holdUntilMs: Date.now() + 860,
     at: Date.now(),
@@ -82,7 +85,7 @@ test("the frame around the display stays, protected for as long as the look last
   using engine = run();
   const ack = engine.looks("a");
   expect(ack).toMatchObject({ protected: true, rectsKind: "painted" });
-  expect(ack?.rects.at(-1)).toEqual({ kind: "chrome", left: 700, top: 400, width: 501, height: 200 });
+  expect(ack?.rects.at(-1)).toEqual({ kind: "chrome", left: 1050, top: 600, width: 752, height: 300 });
   expect(overlay()).toMatchObject({ visible: true, hiddenFromCapture: true });
   engine.says("[protect-release] ");
   expect(overlay().hiddenFromCapture).toBe(false);

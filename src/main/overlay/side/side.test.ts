@@ -70,7 +70,10 @@ describe.each([
     await under.loadURL("data:text/html,<script>clicks = 0; onclick = () => clicks++</script>");
     open();
     await sees(role, text);
-    expect(stateOf(role)).toMatchObject({ bounds, visible: true, onTop: "floating", focusable: false });
+    const hiddenFromCapture = role === "live-call";
+    expect(stateOf(role)).toMatchObject({
+      ...{ bounds, visible: true, onTop: "floating", focusable: false, hiddenFromCapture },
+    });
     await press(role, "title");
     expect(stateOf(role)?.clickThrough).toBe(false);
     await hands.pressAt({ x: bounds.x + 55, y: bounds.y + 200 });
@@ -252,7 +255,7 @@ describe("a message from support", () => {
     expect(heard).toEqual(["10.0.0.7!"]);
   });
 
-  it("doesn't answer the next command with what was written for the last", async () => {
+  it("gives way to the next, which alone is copied, and isn't answered with what was written for the last", async () => {
     const first = showSnippet("first");
     await clipboard.writeText("for the first");
     await press("snippet", "Paste result");
@@ -261,6 +264,8 @@ describe("a message from support", () => {
     await sees("snippet", "second");
     const box = "[document.getElementById('reply').value, document.getElementById('send').disabled]";
     expect([await inPage("snippet", box), sendSnippetReply(" \n")]).toEqual([["", true], false]);
+    await press("snippet", "Copy");
+    await until(async () => (await clipboard.readText()) === "second");
     await press("snippet", "Dismiss");
     await until(() => !windowOf("snippet"));
     expect([first, second]).toEqual([["closed"], ["closed"]]);
