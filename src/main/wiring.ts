@@ -11,12 +11,12 @@ import {
 import { getCuaVersionInfo } from "./engine/version/versionInfo.ts";
 import { syncFleetState } from "./fleet/syncState.ts";
 import { startDemo as recordDemo } from "./learning/demo/start.ts";
+import { showMainWindowForStart } from "./listener/ports.ts";
 import { isAutomationOverlayActive } from "./overlay/current.ts";
 import { canOfferFix, offerFixOnOverlay } from "./overlay/ports.ts";
 import { isLiveCallOverlayActive } from "./overlay/side/liveCall.ts";
 import { openAgentLane } from "./overlay/trace/agentLane.ts";
 import { rewindPrefPullCursor } from "./preferences/clinic.ts";
-import { showMainWindowForStart } from "./room/ports.ts";
 import { showMainWindow } from "./shell/secondLaunch.ts";
 import * as chooser from "./tasks/corrections/chooser.ts";
 import { resolveAdapterIdForPms, startDemo } from "./tasks/ports.ts";

@@ -6,7 +6,7 @@ import { handleDirectDbRequests } from "./clinic/directDb.ts";
 import { handleLearningRequests } from "./clinic/learning.ts";
 import { handlePreferenceRequests } from "./clinic/preferences.ts";
 import { handleReceiptRequests } from "./clinic/receipts.ts";
-import { handleRoomRequests } from "./clinic/room.ts";
+import { handleRoomRequests } from "./clinic/roomListener.ts";
 import { handleTaskRequests } from "./clinic/tasks.ts";
 import { handleProgramRequests } from "./program.ts";
 import { handleDoctorRequests } from "./upkeep/doctor.ts";

@@ -1,4 +1,4 @@
-import type { MicGuardStatus, RoomListenerStatus } from "../../shared/channels/clinic/room.ts";
+import type { MicGuardStatus, RoomListenerStatus } from "../../shared/channels/clinic/roomListener.ts";
 import { byId } from "../shared/page.ts";
 
 const REFRESH_MS = 1000;

@@ -6,7 +6,7 @@ import { automationChannels, scribeChannels, sideCardChannels } from "./clinic/a
 import { directDbChannels } from "./clinic/directDb.ts";
 import { learningChannels } from "./clinic/learning.ts";
 import { preferenceChannels } from "./clinic/preferences.ts";
-import { roomChannels } from "./clinic/room.ts";
+import { roomChannels } from "./clinic/roomListener.ts";
 import { runChannels } from "./clinic/runs.ts";
 import { programChannels } from "./program.ts";
 import { doctorChannels } from "./upkeep/doctor.ts";

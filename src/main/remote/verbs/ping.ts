@@ -1,7 +1,7 @@
 // How this workstation is doing, in as much detail as a result has room for.
 import { TARNEL_VERSION } from "../../base/texts/version.ts";
+import { getRoomListenerDiagnostics } from "../../listener/listening.ts";
 import { getHudDiagnostics, type HudDiagnostics } from "../../overlay/trace/hudDiagnostics.ts";
-import { getRoomListenerDiagnostics } from "../../room/listening.ts";
 import { getUpdateDiagnosticsNow } from "../../updates/program/updateTelemetry.ts";
 import { type Answer, type Call, done, fitsBudget } from "../verb.ts";
 

@@ -1,11 +1,11 @@
 // The program's one reload slot, joined to the main window and to everything that says the workstation is in use.
 import { powerMonitor, type WebContents } from "electron";
 import { inflightChildCount } from "../../engine/process/children.ts";
+import { pendingRoomListenerChecks } from "../../listener/relay/check.ts";
+import { pendingAppointmentStarts } from "../../listener/relay/start.ts";
 import { isAutomationOverlayActive } from "../../overlay/current.ts";
 import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
 import { systemResumedAtMs } from "../../platform/idleness/sleep.ts";
-import { pendingRoomListenerChecks } from "../../room/relay/check.ts";
-import { pendingAppointmentStarts } from "../../room/relay/start.ts";
 import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
 import { isPageBusy } from "../../webApp/claims/busyClaims.ts";
 import { isRendererRecording, micClaimLastHeldAt } from "../../webApp/claims/recordingClaims.ts";

@@ -1,5 +1,5 @@
 import { byId } from "../../../../../src/pages/shared/page.ts";
-import type { RoomCheckRequest, RoomStartRequest } from "../../../../../src/shared/channels/clinic/room.ts";
+import type { RoomCheckRequest, RoomStartRequest } from "../../../../../src/shared/channels/clinic/roomListener.ts";
 import type { Area } from "../Area.ts";
 import { askPractice, note, say, sayingFailure, tarnel } from "../parts.ts";
 import { isRecording, startRecording } from "./recording.ts";

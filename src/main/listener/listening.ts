@@ -1,5 +1,5 @@
 // The room listener as the rest of the program knows it.
-import type { RoomListenerStatus } from "../../shared/channels/clinic/room.ts";
+import type { RoomListenerStatus } from "../../shared/channels/clinic/roomListener.ts";
 import { messageOf } from "../base/log.ts";
 import {
   isRoomListenerEnabled,

@@ -2,7 +2,7 @@
 
 import { randomUUID } from "node:crypto";
 import type { z } from "zod";
-import type { RoomStartRequest, reportRoomListenerStart } from "../../../shared/channels/clinic/room.ts";
+import type { RoomStartRequest, reportRoomListenerStart } from "../../../shared/channels/clinic/roomListener.ts";
 import { IPC } from "../../../shared/channels/index.ts";
 import { within } from "../../base/time/timing.ts";
 import { roomLog } from "../roomLog.ts";

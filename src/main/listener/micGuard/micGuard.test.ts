@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
 import { until } from "../../../../test/patience.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
-import type { MicGuardStatus } from "../../../shared/channels/clinic/room.ts";
+import type { MicGuardStatus } from "../../../shared/channels/clinic/roomListener.ts";
 import { userDataPath } from "../../base/files/folders.ts";
 import { saveSettings } from "../../base/settings.ts";
 import { useDesktop } from "../../platform/desktop.ts";

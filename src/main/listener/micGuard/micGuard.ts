@@ -1,7 +1,7 @@
 // Other programs turn the microphone down without a word, and dictation then hears nobody. A watcher turns it up again.
 import type { ChildProcess } from "node:child_process";
 import { z } from "zod";
-import type { MicGuardStatus } from "../../../shared/channels/clinic/room.ts";
+import type { MicGuardStatus } from "../../../shared/channels/clinic/roomListener.ts";
 import { userDataPath } from "../../base/files/folders.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../base/log.ts";

@@ -1,7 +1,7 @@
-import { getRoomListenerStatus } from "../../room/listening.ts";
-import { getMicGuardStatus } from "../../room/micGuard/micGuard.ts";
-import { receiveRoomListenerCheckResult } from "../../room/relay/check.ts";
-import { receiveRoomListenerStartResult } from "../../room/relay/start.ts";
+import { getRoomListenerStatus } from "../../listener/listening.ts";
+import { getMicGuardStatus } from "../../listener/micGuard/micGuard.ts";
+import { receiveRoomListenerCheckResult } from "../../listener/relay/check.ts";
+import { receiveRoomListenerStartResult } from "../../listener/relay/start.ts";
 import { noteRoomStartHandedOff } from "../../webApp/claims/recordingClaims.ts";
 import { handle } from "../handle.ts";
 

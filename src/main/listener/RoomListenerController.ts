@@ -1,4 +1,4 @@
-import type { RoomListenerStatus } from "../../shared/channels/clinic/room.ts";
+import type { RoomListenerStatus } from "../../shared/channels/clinic/roomListener.ts";
 import { clamp } from "../../shared/clamp.ts";
 import { getSettings } from "../base/settings.ts";
 import { every } from "../base/time/timing.ts";

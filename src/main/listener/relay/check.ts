@@ -1,7 +1,7 @@
 // The detector hears that people talk; only the web app can tell whether it is about teeth.
 import { randomUUID } from "node:crypto";
 import type { z } from "zod";
-import type { reportRoomListenerCheck } from "../../../shared/channels/clinic/room.ts";
+import type { reportRoomListenerCheck } from "../../../shared/channels/clinic/roomListener.ts";
 import { IPC } from "../../../shared/channels/index.ts";
 import { messageOf } from "../../base/log.ts";
 import { roomLog } from "../roomLog.ts";

@@ -1,4 +1,4 @@
-import type { RoomStartRequest } from "../../shared/channels/clinic/room.ts";
+import type { RoomStartRequest } from "../../shared/channels/clinic/roomListener.ts";
 import {
   dismissRoomPrompt,
   presentRoomPrompt,
