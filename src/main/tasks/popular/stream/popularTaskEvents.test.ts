@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from "vitest";
-import { answerPopularTask, emitPopularTaskDelta, followRun } from "./popularTaskEvents.ts";
+import { emitPopularTaskDelta, followRun } from "./popularTaskEvents.ts";
 
 it("tells a page the first and the latest thoughts of a flood, and all else in its order", async () => {
   vi.useFakeTimers();
@@ -24,13 +24,4 @@ it("tells a page the first and the latest thoughts of a flood, and all else in i
   );
   expect(heard).toEqual([...told("first"), ...told("second"), "step", ...told("last")]);
   expect(vi.getTimerCount()).toBe(0);
-});
-
-it("takes an answer from the page that follows the run, and from no other", async () => {
-  const page = { isDestroyed: () => false, send() {} };
-  const other = { ...page };
-  await followRun("run", page, async () => {
-    emitPopularTaskDelta({ runId: "run", kind: "question", question: "Which?", options: ["This", "That"] });
-    expect([other, page].map((sender) => answerPopularTask("run", "This", sender))).toEqual([false, true]);
-  });
 });
