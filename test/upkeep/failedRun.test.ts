@@ -64,6 +64,7 @@ test("a failed walk reaches the maker, and the person is asked about the step th
   const page = await beginWalk(program, {}, "The next run fails");
   const overlay = await program.page("overlay");
   await overlay.getByText("The failure details were sent to support automatically.").waitFor();
+  await overlay.getByText("We've already shared the diagnostic with our team automatically.").waitFor();
   await keepScreenPicture(program, "failed-run-1-pane", overlay);
   await overlay.locator("#teach").click();
   await overlay.getByText("Chart sync stopped at step 2.").waitFor();

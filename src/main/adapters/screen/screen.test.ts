@@ -187,13 +187,11 @@ describe("today's patients, read from the screen", () => {
     const reading = adapter.listPatients();
     expect(await failurePane()).toMatchObject({
       headline: 'Couldn\'t find "Chart module"',
-      detail: expect.stringContaining("We've already shared the diagnostic"),
+      // Its notice went out, but no recording.
+      detail: expect.not.stringContaining("shared"),
+      reported: true,
       canRetry: true,
     });
-    expect(broadcast).toHaveBeenCalledWith(
-      expect.anything(),
-      expect.objectContaining({ userDetail: expect.not.stringContaining("already shared") }),
-    );
     engineIs({});
     overlay.painted = [];
     overlay.answer("retry");

@@ -4,6 +4,7 @@ import type { RunFailedNotice } from "../../../shared/channels/upkeep/watchtower
 import type { CorrectionContext } from "../../../shared/runs/failure.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
+import { hasWebRendererUploadTarget } from "../bundles/handOver.ts";
 import { Recent } from "./Recent.ts";
 
 const TEACH_CONTEXT_MAX = 8;
@@ -12,12 +13,14 @@ const TEACH_REBROADCAST_FRESH_MS = 15 * 60_000;
 /** By the run id that the web app was told. */
 export const recentNotices = new Recent<RunFailedNotice>(TEACH_CONTEXT_MAX, TEACH_REBROADCAST_FRESH_MS);
 
-export function broadcastRunFailed(notice: RunFailedNotice): void {
+/** Whether a page of the web app was there to take it. */
+export function broadcastRunFailed(notice: RunFailedNotice): boolean {
   broadcast(IPC.EVENT_CUA_RUN_FAILED, notice);
+  return hasWebRendererUploadTarget();
 }
 
 /**
- * Tells the web app that a person wants to teach this run, or the one that failed last; whether there was one to tell of.
+ * Tells the web app that a person wants to teach this run, or the one that failed last; whether it could.
  * The person asked for it, so the telemetry switch has no say.
  */
 export function rebroadcastLastCuaRunFailureWithTeach({
@@ -27,8 +30,7 @@ export function rebroadcastLastCuaRunFailureWithTeach({
 } = {}): boolean {
   try {
     const notice = runId ? recentNotices.get(runId, nowMs()) : recentNotices.newest(nowMs());
-    if (notice) emitRunFailed({ ...notice, userRequestedTeach: true });
-    return notice !== null;
+    return notice !== null && emitRunFailed({ ...notice, userRequestedTeach: true });
   } catch (error) {
     log("autoTicket", `teach re-broadcast failed: ${messageOf(error)}`);
     return false;

@@ -218,6 +218,7 @@ test("a failure that reached no page of the web app can be taught, and is report
   const unheard = recorded();
   expect(await reportCuaRunFailure(unheard)).toMatchObject({ bundleFiled: false, reported: false });
   expect([page.notices.length, lastFailedJobContext()?.runId]).toEqual([1, unheard.runId]);
+  expect(rebroadcastLastCuaRunFailureWithTeach()).toBe(false);
   page.url = url;
   const heard = await reportCuaRunFailure(recorded());
   expect(heard).toEqual({ ...heard, bundleFiled: true, reported: true, duplicate: undefined });

@@ -91,11 +91,9 @@ function buildNotice(
   });
 }
 
-/** Whether a page of the web app was there to take it. */
 function tell(notice: RunFailedNotice, kind: "run-failed" | "user_reported", services: NoticeServices): boolean {
   try {
-    services.emitRunFailed(notice);
-    return services.hasUploadTarget();
+    return services.emitRunFailed(notice);
   } catch (error) {
     log("autoTicket", `${kind} broadcast failed: ${messageOf(error)}`);
     return false;

@@ -49,7 +49,7 @@ export async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: Fail
     canRetry: true,
     ...(failed.result.cancelled && { stopped: true }),
   });
-  let pane = { ...told, detail: [detail, told.reported ? ALREADY_SHARED : note].filter(Boolean).join("\n\n") };
+  let pane = { ...told, detail: [detail, told.bundleFiled ? ALREADY_SHARED : note].filter(Boolean).join("\n\n") };
   const answered = screen.showFailure(pane);
   const repaintFailure = () => screen.overlay.setState(pane);
   const job = failed.schedule.scheduleReadRefusal ? null : pms.coreJob;
