@@ -10,8 +10,8 @@ export interface NarrationCaption {
 /** The page offers these as `window.narration`, and the main process calls them. */
 export interface NarrationPage {
   start(): Promise<{ ok: true; mime: string } | { ok: false; error: string }>;
-  /** From 0 to 1; null while there is none. */
-  level(): number | null;
+  /** The level goes from 0 to 1, and is null while there is none. Without its microphone the recording has ended. */
+  status(): { level: number | null; ended: boolean };
   openLive(address: string, protocols: string[]): { ok: boolean };
   /** The captions since the last call, and whether the stream has failed since. */
   drain(): { captions: NarrationCaption[]; failed: boolean };

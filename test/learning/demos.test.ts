@@ -286,6 +286,15 @@ describe("one demo after the other", () => {
     expect((await ending()).saved).toMatchObject({ intents: SILENT });
   });
 
+  test("of a microphone that is pulled out, what was heard is kept, and the person is told that the rest is missing", async () => {
+    await recording();
+    await program.order({ microphone: "pulled out" });
+    await overlaySays("No microphone");
+    await finishOnOverlay("I couldn't hear the rest of your spoken notes", "demo-11-pulled-out");
+    expect((await ending()).saved).toMatchObject({ intents: SENTENCES });
+    expect(mainLog()).toContain("the narration has broken off");
+  });
+
   test.for([
     [{ fails: { at: "demo stop", reason: "disk full" } }, "could not finalize the recording: disk full"],
     [{ fails: { at: "demo compile", reason: "x" } }, "I couldn't finish learning from that — please show me again."],

@@ -9,8 +9,9 @@ interface CurrentOverlay {
   chrome: OverlayChrome;
   /** Raised by every new owner, never reset. Who paints or closes after a wait compares it first. */
   generation: number;
-  /** What the current owner painted last. */
+  /** What the current owner painted last, and when. */
   ownerKind: OverlayOwnerKind | null;
+  paintedAtMs: number;
   settleCard: { mandatory: boolean; paintedAtMs: number } | null;
   /** The page says that the pointer is over its controls. */
   pointerOverControls: boolean;
@@ -23,6 +24,7 @@ export const overlay: CurrentOverlay = {
   chrome: "card",
   generation: 0,
   ownerKind: null,
+  paintedAtMs: 0,
   settleCard: null,
   pointerOverControls: false,
   answerTyping: false,

@@ -43,16 +43,24 @@ export function openAutomationOverlay(firstStep?: OverlayStep, options: OverlayO
  * For whoever has the microphone on, which nobody may overlook: the overlay that they hold, or theirs again as soon as it is
  * free. Null until then.
  */
-export function keepOverlay(held: OverlayHandle | null, options: OverlayOpenOptions): OverlayHandle | null {
+export function keepOverlay(
+  held: OverlayHandle | null,
+  options: OverlayOpenOptions,
+  failureStaysMs = Number.POSITIVE_INFINITY,
+): OverlayHandle | null {
   if (held?.isOwner() && !held.window.isDestroyed()) return held;
-  return overlayIsFree() ? openAutomationOverlay(undefined, options) : null;
+  return overlayIsFree(failureStaysMs) ? openAutomationOverlay(undefined, options) : null;
 }
 
-/** A run, a question and a failure stay. A settle card gives way, one that wants an answer once it could be read. */
-function overlayIsFree(): boolean {
+/**
+ * A run and a question stay, and a failure for the time given. A settle card gives way, one that wants an answer once it
+ * could be read.
+ */
+function overlayIsFree(failureStaysMs: number): boolean {
   if (stripOwnerNow()) return false;
   const settle = overlaySettleCardNow();
   if (settle) return !settle.mandatory || Date.now() - settle.paintedAtMs >= SETTLE_DWELL_MS;
+  if (overlayOwnerKind() === "error") return Date.now() - overlay.paintedAtMs >= failureStaysMs;
   return overlayOwnerKind() === null || overlayOwnerKind() === "recording";
 }
 

@@ -67,6 +67,7 @@ function isOwner({ generation }: Painter): boolean {
 
 function noteOwnerState(state: OverlayState): void {
   overlay.ownerKind = state.kind;
+  overlay.paintedAtMs = Date.now();
   overlay.settleCard =
     state.kind === "settle"
       ? { mandatory: state.mandatory === true, paintedAtMs: state.settledAtMs ?? Date.now() }

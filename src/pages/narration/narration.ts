@@ -18,7 +18,7 @@ let stopMeter = () => {};
 
 const narration: NarrationPage = {
   start,
-  level: () => level,
+  status: () => ({ level, ended: recorder?.state === "inactive" }),
   openLive: (address, protocols) => ({ ok: recorder !== null && openLive(address, protocols, slices) }),
   drain,
   stop,

@@ -33,8 +33,8 @@ export interface ActiveDemo extends DemoSessionDescriptor {
   recorder: DemoRecorder;
   /** Null for a silent demo. */
   capture: NarrationCapture | null;
-  /** Nothing of what the person says, or has said, gets into the skill. */
-  unheard: boolean;
+  /** What the person says that doesn't get into the skill. */
+  unheard: "all" | "the rest" | null;
   eventCount: number;
   feed: DemoFeed;
   overlay: OverlayHandle | null;

@@ -64,7 +64,7 @@ async function learnFrom(demo: ActiveDemo, cancelled: AbortSignal): Promise<Demo
 
   await unlessAborted(stopRecorder(demo), cancelled);
   const { transcript, unheard } = await transcriptOf(demo, await unlessAborted(audio, cancelled), cancelled);
-  demo.unheard = unheard;
+  if (unheard) demo.unheard = "all";
   const saved = await compile(demo, transcript, cancelled);
   saved.deleted_session ||= removeSessionDir(demo);
   noteInLedger(demo);

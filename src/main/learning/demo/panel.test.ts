@@ -21,7 +21,7 @@ beforeEach(() => {
     task,
     startedAtMs: Date.now(),
     eventCount: 0,
-    unheard: false,
+    unheard: null,
     overlay: null,
   };
   demo = { ...recording, feed: new DemoFeed("d", () => {}) } as ActiveDemo;
@@ -55,6 +55,17 @@ test.each<[string, () => void]>([
     },
   ],
   [
+    "a failure that nobody has dismissed",
+    () => {
+      record();
+      openAutomationOverlay().setState({ kind: "error" });
+      vi.advanceTimersByTime(29_999);
+      expectUnseen();
+      vi.advanceTimersByTime(1);
+      pushTeachListening(demo);
+    },
+  ],
+  [
     "the call in which it began",
     () => {
       updateLiveCallOverlay(callView());
@@ -85,9 +96,10 @@ test.each<[string, () => void]>([
 });
 
 test.each([
-  [false, "Letters is saved", 2500],
-  [true, "Letters is saved. I couldn't hear your spoken notes", 20_000],
-])("with the narration lost (%s) the last pane says %j for %i ms", async (unheard, words, ms) => {
+  [null, "Letters is saved", 2500],
+  ["all", "Letters is saved. I couldn't hear your spoken notes", 20_000],
+  ["the rest", "Letters is saved. The microphone was gone before you had finished", 20_000],
+] as const)("with the narration lost (%s) the last pane says %j for %i ms", async (unheard, words, ms) => {
   record();
   stopFollowing(demo);
   demo.unheard = unheard;

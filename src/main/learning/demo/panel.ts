@@ -14,11 +14,15 @@ import { buildTeachFeedView } from "./feed/view.ts";
 const TEACH_CARD = { cursorRing: false };
 const OVERLAY_FINISH_LABEL = "Finish teaching";
 const OVERLAY_SUCCESS_CLOSE_MS = 2500;
+/** Long enough to read a run's failure, which gives way to the demo's next input or words after that. */
+const FAILURE_STAYS_MS = 30_000;
 /** Long enough to read what was lost. */
 const UNHEARD_CLOSE_MS = 20_000;
 const VALIDATED_TRUST = ["live-verified", "trusted"];
 const TEACH_NOTE_NEXT = "Next: run it once supervised to validate";
 const NO_CAPTIONS: TeachView["captions"] = { finals: [], interim: "" };
+const UNHEARD_REST =
+  "The microphone was gone before you had finished, so I couldn't hear the rest of your spoken notes.";
 const UNHEARD = "I couldn't hear your spoken notes, so I learned from what you did on screen.";
 const UNHEARD_CORE_JOB =
   "I couldn't hear your spoken notes, so I only have what you did on screen — that shows me what to do, but not what to avoid. If you were telling me to stop doing something, tell me in words instead and I'll read it before every run.";
@@ -37,7 +41,7 @@ export function overlayRecording(demo: ActiveDemo, onFinish: () => void): void {
 }
 
 export function pushTeachListening(demo: ActiveDemo): void {
-  showPanel(demo, () => keepOverlay(demo.overlay, TEACH_CARD));
+  showPanel(demo, () => keepOverlay(demo.overlay, TEACH_CARD, FAILURE_STAYS_MS));
 }
 
 /** Without an overlay the demo records all the same, and is finished from the page. */
@@ -59,8 +63,7 @@ export function overlayLearned(demo: ActiveDemo, saved: DemoCompileSummary): voi
   const validated = VALIDATED_TRUST.includes(saved.trust ?? "");
   const teach = validated ? teachPanel(demo, "validated") : teachPanel(demo, "learned", TEACH_NOTE_NEXT);
   const [headline, detail] = whatWasLearned(demo, saved);
-  const unheard = coreJobOf(demo) ? UNHEARD_CORE_JOB : UNHEARD;
-  const told = demo.unheard ? `${detail.replace(/\.?$/, ".")} ${unheard}` : detail;
+  const told = demo.unheard ? `${detail.replace(/\.?$/, ".")} ${whatWasUnheard(demo)}` : detail;
   paint(demo, { kind: "success", headline, detail: told, teach });
   setTimeout(() => demo.overlay?.destroyIfOwner(), demo.unheard ? UNHEARD_CLOSE_MS : OVERLAY_SUCCESS_CLOSE_MS).unref();
 }
@@ -72,6 +75,11 @@ export function overlayFailed(demo: ActiveDemo, detail: string): void {
 
 export function coreJobOf({ task }: ActiveDemo) {
   return task.kind === "catalog" ? coreJobDef(task.taskId) : null;
+}
+
+function whatWasUnheard(demo: ActiveDemo): string {
+  if (demo.unheard === "the rest") return UNHEARD_REST;
+  return coreJobOf(demo) ? UNHEARD_CORE_JOB : UNHEARD;
 }
 
 function whatWasLearned(demo: ActiveDemo, { repaired }: DemoCompileSummary): [headline: string, detail: string] {

@@ -1,6 +1,6 @@
 // A person begins to show a job: the engine's recorder, the microphone and the teach panel start, in that order.
 import { numberIn, textOr } from "../../../shared/json.ts";
-import { messageOf } from "../../base/log.ts";
+import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
 import { pause, unlessAborted, withTimeout } from "../../base/time/timing.ts";
 import { CUATimeoutError } from "../../engine/errors.ts";
@@ -94,7 +94,7 @@ async function record(request: DemoRequest, brokenOff: AbortSignal): Promise<Dem
       stopRequested: false,
       recorder,
       capture,
-      unheard: capture === null,
+      unheard: capture ? null : "all",
       eventCount: 0,
       feed,
       overlay: null,
@@ -144,7 +144,8 @@ function takeLine(demo: ActiveDemo, line: Fields): void {
 
 function noteUnheard(demo: ActiveDemo): void {
   if (demo.stopRequested) return;
-  demo.unheard = true;
+  log("demoManager", "the narration has broken off");
+  demo.unheard = "the rest";
   pushTeachListening(demo);
 }
 

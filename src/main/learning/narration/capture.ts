@@ -14,7 +14,7 @@ export interface NarrationCaptureOptions {
   onCaption?(caption: NarrationCaption): void;
   /** Once at most: captions could not start, or have stopped coming. */
   onCaptionsUnavailable?(): void;
-  /** Before its end, with all that was said. */
+  /** Once: from here on nothing is recorded, and what was said before may be lost too. */
   onLost?(): void;
 }
 
@@ -52,12 +52,19 @@ export async function startNarrationCapture(options: NarrationCaptureOptions = {
 function runningCapture(window: NarrationWindow, options: NarrationCaptureOptions): NarrationCapture {
   let finished = false;
   let level: number | null = null;
+  let lost = false;
   const isRecording = () => !finished && window.isOpen;
+  const noteLost = () => {
+    if (!lost && !finished) options.onLost?.();
+    lost = true;
+  };
 
   poll(LEVEL_POLL_MS, isRecording, async () => {
-    level = await window.call("level");
+    const status = await window.call("status");
+    level = status.ended ? null : status.level;
+    if (status.ended) noteLost();
   });
-  window.whenGone(() => finished || options.onLost?.());
+  window.whenGone(noteLost);
   if (options.onCaption || options.onCaptionsUnavailable) void followCaptions(window, isRecording, options);
 
   return {

@@ -38,6 +38,12 @@ describe("who may take the overlay from whom", () => {
     scribe: () => updateScribeHud({}),
   };
   const shows = (state: OverlayState) => () => openAutomationOverlay().setState(state);
+  const tryAgain = () => {
+    const run = openAutomationOverlay();
+    run.setState({ kind: "error", canRetry: true });
+    void run.waitForUserResponse();
+    presses.emit("retry");
+  };
   const runPastCall = () => {
     updateLiveCallOverlay(callView());
     openAutomationOverlay();
@@ -51,6 +57,7 @@ describe("who may take the overlay from whom", () => {
     ["a run's question", shows({ kind: "question" }), ""],
     ["a success", shows({ kind: "success" }), ""],
     ["a failure", shows({ kind: "error" }), "approval prompt silence"],
+    ["a failure that is tried again", tryAgain, ""],
     ["a settle card", shows(settle), "prompt silence scribe"],
     ["a new mandatory settle card", shows({ ...settle, mandatory: true }), "prompt silence"],
     ["an old one", shows({ ...settle, mandatory: true, settledAtMs: inSeconds(-12) }), "prompt silence scribe"],

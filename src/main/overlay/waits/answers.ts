@@ -17,7 +17,11 @@ export interface Wait<T> {
  */
 export function awaitOverlayUserResponse(timeoutMs?: number, generation?: number): Wait<UserResponse> {
   const { promise, resolve } = Promise.withResolvers<UserResponse>();
-  const retry = () => end("retry");
+  const retry = () => {
+    // The overlay is a run's again, though the next try paints only in a moment.
+    if (generation === currentOverlayGeneration()) overlay.ownerKind = "running";
+    end("retry");
+  };
   const dismiss = () => end("dismiss");
   const timer = Number.isFinite(timeoutMs) ? setTimeout(dismiss, Math.max(0, Number(timeoutMs))) : undefined;
   const unregister = generation === undefined ? undefined : registerOverlayWait(generation, dismiss);
