@@ -86,7 +86,8 @@ describe("no picture of the engine holds a pixel of ours", () => {
 });
 
 test("the person sees what the engine sees, through a failure and another try", async () => {
-  await using program = await startProgram();
+  // Our windows are then left out only where somebody asks for that.
+  await using program = await startProgram({ settings: { appearance: { remoteSupportShowsAgentCard: true } } });
   const overlay = await readPatients(program, { patientsFirst: 2, holdsAt: "Open the schedule" });
   // Only now: frames that come while the page still loads are not kept for it.
   wish(engineOf(program), { holdsAt: "Read Owen" });
@@ -99,8 +100,15 @@ test("the person sees what the engine sees, through a failure and another try", 
   keep("glass-1-desk.png", await program.picture("screen"));
   keep("glass-1-engine.jpg", await program.capture({ without: OUR_WINDOWS }));
 
+  const filmed = await overlay.evaluateHandle(() => {
+    const pictures: string[] = [];
+    window.corvaneTarnel.onAutomationBackdrop((sent) => "dataUrl" in sent && pictures.push(sent.dataUrl));
+    return pictures;
+  });
   await stopRun(overlay);
   await program.until("the helper's frames", async () => (await under(overlay, "hud-rings")).includes("blob:"));
+  const withoutUs = (await program.capture({ longestSide: 1280, without: OUR_WINDOWS })).toString("base64");
+  expect((await filmed.jsonValue()).at(-1)).toContain(withoutUs);
   keep("glass-2-failure.png", await program.picture("screen"));
 
   // Another run counts its frames from the start, and its helper dies.
