@@ -97,7 +97,7 @@ class App extends EventEmitter implements Like<Electron.App, App, "commandLine" 
     if (event.defaultPrevented) return;
     this.#quitting = true;
     if (openWindows.size === 0) this.#leave();
-    else for (const window of [...openWindows]) window.close();
+    else for (const window of [...openWindows]) if (openWindows.has(window)) window.close();
   }
 
   exit(exitCode = 0): void {

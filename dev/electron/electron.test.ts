@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { app, BrowserWindow, ipcMain, session, type WebPreferences } from "electron";
+import { app, BrowserWindow, ipcMain, protocol, session, type WebPreferences } from "electron";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { PATIENCE_MS } from "../../test/patience.ts";
 
@@ -158,6 +158,29 @@ test("the header hook sees every request anew, also after a redirect", async () 
     { url: `${foreign}/landed`, mark: undefined },
   ]);
   session.defaultSession.webRequest.onBeforeSendHeaders(null);
+});
+
+test("a window that is gone throws at whatever it is asked but whether it is", async () => {
+  const window = await openWindow(origin);
+  const page = window.webContents;
+  window.destroy();
+  expect([window.isDestroyed(), page.isDestroyed()]).toEqual([true, true]);
+  for (const call of [() => window.webContents, () => window.getBounds(), () => page.send("news"), () => page.id])
+    expect(call).toThrow("Object has been destroyed");
+});
+
+test("no window goes without isolation and sandbox, or gets Node", () => {
+  for (const weak of [{ contextIsolation: false }, { sandbox: false }, { nodeIntegration: true }])
+    expect(() => new BrowserWindow({ webPreferences: weak })).toThrow("isolated");
+});
+
+test("only pages of a secure scheme find a microphone", async () => {
+  protocol.registerSchemesAsPrivileged([{ scheme: "safe", privileges: { standard: true, secure: true } }]);
+  session.defaultSession.protocol.handle("safe", () => new Response());
+  const window = await openWindow("own://pages/x");
+  expect(await inPage(window, "typeof navigator.mediaDevices")).toBe("undefined");
+  await window.loadURL("safe://pages/x");
+  expect(await inPage(window, "typeof navigator.mediaDevices")).toBe("object");
 });
 
 test("zoom is shared by the windows of one host, unless a window keeps out of it", async () => {

@@ -22,7 +22,7 @@ async function press(program: Program, name: string, label: string): Promise<voi
   await program.order({ press: { x: bounds.x + x + width / 2, y: bounds.y + y + height / 2 } });
 }
 
-test("a call opens its card, grows, is taken over and ends; one whose page is gone ends too", async () => {
+test("a call opens its card, grows, is taken over and ends; one whose page is gone ends too, and keeps nothing open", async () => {
   await using program = await startProgram();
   const page = await program.page("main");
   await openArea(page, "Visit");
@@ -59,6 +59,14 @@ test("a call opens its card, grows, is taken over and ends; one whose page is go
   await next.getByRole("heading", { name: "Call ended" }).waitFor();
   await tellCall(page);
   await (await program.page("liveCall")).getByRole("button", { name: "Take over call" }).waitFor();
+
+  await program.order({ close: "main" });
+  await next.getByRole("heading", { name: "Call ended" }).waitFor();
+  const { x, y, width, height } = (await program.window("liveCall")).bounds;
+  await program.order({ move: { x: x + width / 2, y: y + height / 2 } });
+  await program.order({ move: BESIDE_OUR_WINDOWS });
+  await program.release("ended call");
+  expect(await program.ended()).toBe(0);
 });
 
 test("today's patients are read on the call's strip, without an overlay, until Esc", async () => {

@@ -13,7 +13,7 @@ import { handleAutomationRequests } from "../../src/main/ipc/clinic/automation.t
 import { handleCardRequests } from "../../src/main/ipc/clinic/cards.ts";
 import { useDesktop } from "../../src/main/platform/desktop.ts";
 import { emptyDesktop } from "../../src/main/platform/emptyDesktop.ts";
-import { serveOwnPages } from "../../src/main/webApp/ownPages.ts";
+import { announceOwnPages, serveOwnPages } from "../../src/main/webApp/ownPages.ts";
 import { windowOf } from "../../src/main/webApp/windows.ts";
 import type { WindowRole } from "../../src/shared/channels/channel.ts";
 import { PATIENCE_MS, until } from "../patience.ts";
@@ -35,6 +35,7 @@ export function useOwnWindows(): void {
     app.setPath("userData", home);
     app.getAppPath = () => join(import.meta.dirname, "../..");
     app.on("window-all-closed", () => {});
+    announceOwnPages();
     await app.whenReady();
     useDesktop(emptyDesktop);
     // The agent's pointer would be a second page for every overlay.

@@ -82,7 +82,14 @@ export class Pipe {
       return;
     }
     const line = message.sessionId ? this.#lines.get(message.sessionId) : this.browser;
-    line?.emit(message.method as "gone", ...([message.params] as unknown as []));
+    try {
+      line?.emit(message.method as "gone", ...([message.params] as unknown as []));
+    } catch (error) {
+      // The program's own mistake, which costs it no other message.
+      process.nextTick(() => {
+        throw error;
+      });
+    }
     if (message.method === "Target.detachedFromTarget" && message.params?.sessionId) {
       this.#pageGone(message.params.sessionId);
     }

@@ -4,21 +4,34 @@ import { screen } from "../workstation/screen.ts";
 
 const CROSS_WIDTH = 40;
 
-/** Moves the pointer. A window that lets clicks through hears of it if it asked to, and may take the mouse now. */
+/** Whose pages know the pointer to be on them. */
+let pointedAt: BrowserWindow[] = [];
+
+/**
+ * Moves the pointer. A window that lets clicks through hears of it if it asked to, and may take the mouse now; as on
+ * Windows it isn't told that the pointer has left.
+ */
 export async function moveTo(point: Electron.Point): Promise<void> {
   screen.cursor = point;
   const under = windowsAt(point);
   const reached = under.findIndex(({ window }) => !window.state.clickThrough);
-  for (const [index, { window, at }] of under.entries()) {
-    if (index !== reached && !window.state.forwardsMoves) continue;
-    const { page } = window.webContents;
-    // What the page has told the program of the move is there before its next answer.
-    await page
-      .ask("Input.dispatchMouseEvent", { type: "mouseMoved", ...at })
-      .then(() => page.ask("Runtime.evaluate", { expression: "0" }))
-      .catch(() => {});
-    if (index === reached) return;
-  }
+  const hearing = under
+    .slice(0, reached === -1 ? undefined : reached + 1)
+    .filter(({ window: { state } }) => !state.clickThrough || state.forwardsMoves);
+  const left = pointedAt.filter((window) => !window.state.clickThrough && !hearing.some((on) => on.window === window));
+  pointedAt = hearing.map(({ window }) => window);
+  for (const window of left) await tellMove(window, { x: -1, y: -1 });
+  for (const { window, at } of hearing) await tellMove(window, at);
+}
+
+/** What the page has told the program of the move is there before its next answer. */
+async function tellMove(window: BrowserWindow, at: Electron.Point): Promise<void> {
+  if (window.isDestroyed()) return;
+  const { page } = window.webContents;
+  await page
+    .ask("Input.dispatchMouseEvent", { type: "mouseMoved", ...at })
+    .then(() => page.ask("Runtime.evaluate", { expression: "0" }))
+    .catch(() => {});
 }
 
 /** Moves there, and clicks on whatever window lies under the point; one that lets clicks through passes it on. */

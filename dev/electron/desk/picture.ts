@@ -58,7 +58,7 @@ async function layersOf(isSeen: (window: BrowserWindow) => boolean, pictureOf: t
       // It may close meanwhile.
       const picture = await pictureOf(window).catch(() => null);
       if (!picture) return [];
-      const page = { url: `data:image/png;base64,${picture.toString("base64")}`, rect: window.getBounds() };
+      const page = { url: `data:image/png;base64,${picture.toString("base64")}`, rect: window.state.bounds };
       return window.state.framed ? [frameOf(window.state), page] : [page];
     });
   return [...others, ...(await Promise.all(own)).flat()];

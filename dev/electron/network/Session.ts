@@ -1,6 +1,6 @@
 import { browser } from "../chromium/browser.ts";
 import type { Like } from "../like.ts";
-import { addScheme, toBrowser } from "./ownSchemes.ts";
+import { addScheme, secureScheme, toBrowser } from "./ownSchemes.ts";
 
 type Handler = (request: Request) => Response | Promise<Response>;
 type PermissionRequestHandler = Parameters<Electron.Session["setPermissionRequestHandler"]>[0];
@@ -82,7 +82,9 @@ export class Session implements Like<Electron.Session, Session, "protocol" | "we
 class Protocol implements Pick<Electron.Protocol, "handle" | "registerSchemesAsPrivileged"> {
   #handlers = new Map<string, Handler>();
 
-  registerSchemesAsPrivileged(): void {}
+  registerSchemesAsPrivileged(schemes: Electron.CustomScheme[]): void {
+    for (const { scheme, privileges } of schemes) if (privileges?.secure) secureScheme(scheme);
+  }
 
   handle(scheme: string, handler: Handler): void {
     addScheme(scheme);

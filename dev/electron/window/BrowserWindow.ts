@@ -5,6 +5,7 @@ import { haveDisplay } from "../chromium/program.ts";
 import type { Like } from "../like.ts";
 import { preventable } from "../preventable.ts";
 import { screen } from "../workstation/screen.ts";
+import { refuseCalls } from "./destroyed.ts";
 import { Frame } from "./Frame.ts";
 import { openWindows } from "./openWindows.ts";
 import { WebContents } from "./WebContents.ts";
@@ -36,6 +37,9 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}, popup?: OpenedPage) {
     super();
+    const { contextIsolation = true, sandbox = true, nodeIntegration = false } = options.webPreferences ?? {};
+    if (!contextIsolation || !sandbox || nodeIntegration)
+      throw new Error("Every window is isolated and sandboxed here.");
     this.state = firstState(options, app.name);
     this.webContents = new WebContents(options.webPreferences, popup);
     this.webContents.resize(this.state.bounds);
@@ -117,11 +121,10 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
 
   /** Asks the listeners, then the page; both may refuse. */
   close(): void {
-    if (this.#destroyed) return;
     const event = preventable({});
     this.emit("close", event);
     if (event.defaultPrevented) app.stay();
-    else this.webContents.page.ask("Page.close").catch(() => this.destroy());
+    else if (!this.#destroyed) this.webContents.page.ask("Page.close").catch(() => this.destroy());
   }
 
   destroy(): void {
@@ -243,6 +246,7 @@ export class BrowserWindow extends EventEmitter implements Like<Electron.Browser
     this.#destroyed = true;
     openWindows.delete(this);
     this.webContents.markDestroyed();
+    refuseCalls(this, "webContents");
     this.emit("closed");
     app.windowClosed();
   }

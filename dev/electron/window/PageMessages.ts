@@ -66,6 +66,8 @@ export class PageMessages {
   }
 
   #take(message: FromPage, world: number): void {
+    // What was still on its way from a page that has gone.
+    if (this.#sender.isDestroyed()) return;
     if (message.kind === "key" || message.kind === "press") {
       this.#onInput(message);
       return;

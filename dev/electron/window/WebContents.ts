@@ -9,6 +9,7 @@ import { pageOfFrame, type Requester } from "../network/requests.ts";
 import { type Session, session } from "../network/Session.ts";
 import { preventable } from "../preventable.ts";
 import { offerMicrophone } from "../workstation/microphone.ts";
+import { refuseCalls } from "./destroyed.ts";
 import { PageMessages } from "./PageMessages.ts";
 import { PageNavigation } from "./PageNavigation.ts";
 
@@ -175,10 +176,12 @@ export class WebContents
 
   /** Chromium forgets the request when the page just changes its process, so it is asked until it knows no such page. */
   close(): void {
-    this.page.opened
-      .then(({ targetId }) => browser().line.send("Target.closeTarget", { targetId }))
-      .then(() => setTimeout(() => this.close(), CLOSE_AGAIN_MS).unref())
-      .catch(() => {});
+    const ask = (): Promise<unknown> =>
+      this.page.opened
+        .then(({ targetId }) => browser().line.send("Target.closeTarget", { targetId }))
+        .then(() => setTimeout(ask, CLOSE_AGAIN_MS).unref())
+        .catch(() => {});
+    void ask();
   }
 
   markDestroyed(): void {
@@ -186,7 +189,13 @@ export class WebContents
     this.#destroyed = true;
     zoomSharers.delete(this);
     for (const [frame, page] of pageOfFrame) if (page === this) pageOfFrame.delete(frame);
+    refuseCalls(this, "id", "session");
     this.emit("destroyed", preventable({}));
+  }
+
+  /** What was still on its way when the page went, the program never hears. */
+  override emit(event: string, ...values: unknown[]): boolean {
+    return (!this.#destroyed || event === "destroyed") && super.emit(event, ...values);
   }
 
   mayNavigate(address: string, frame: string, redirected: boolean): boolean {
