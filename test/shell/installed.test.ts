@@ -1,9 +1,10 @@
 import { readlinkSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startWebApp } from "../../dev/practice/webApp/server.ts";
 import { startProgram } from "../program.ts";
 
-test("an installed Tarnel runs the engine that it was shipped with, and believes only what it was built with", async () => {
+test("an installed Tarnel runs the engine that it was shipped with, believes only what it was built with, and quits with all that runs from there", async () => {
   await using program = await startProgram({
     // Newer than the one on offer, which would else take its place as soon as it has arrived.
     installed: { engineVersion: "0.3.99" },
@@ -15,6 +16,12 @@ test("an installed Tarnel runs the engine that it was shipped with, and believes
   expect(await page.evaluate(() => window.corvaneTarnel.getAppTarget())).toBe("prod");
   await page.evaluate(() => void window.corvaneTarnel.listPatients("open-dental-cua").catch(() => {}));
   await program.said(/engine 0\.3\.99 begins import-todays-charts/);
+
+  // The engine's own tool may outlive it, and would hold its files against an installer.
+  const tool = join(program.home, "Programs/Corvane Tarnel/resources/cua-runtime/tools/ffmpeg.exe");
+  await (await program.desktop()).startProcess({ exe: "ffmpeg.exe", path: tool });
+  expect(await program.quit()).toBe(0);
+  expect(program.output).toMatch(/killing \d+ process\(es\) under cua-runtime before quit/);
 });
 
 test("in an installed Tarnel, the web app has the microphone, and another port of the workstation opens outside", async () => {

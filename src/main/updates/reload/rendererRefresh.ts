@@ -46,7 +46,7 @@ function mainPage(): WebContents | null {
   return page;
 }
 
-function probeBusySignals(): ReloadSignals | null {
+export function probeBusySignals(): ReloadSignals | null {
   try {
     const now = Date.now();
     const micHeldAt = micClaimLastHeldAt(now);

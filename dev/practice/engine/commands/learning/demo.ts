@@ -50,7 +50,8 @@ async function start(engine: Engine) {
   for (;;) {
     const { suspended } = await nextBeat(engine, "demo", hasConsent);
     if (existsSync(inSession(id, "stop.json"))) return { events: session.event_count };
-    if (!suspended) {
+    if (suspended) engine.say("[practice] the recorder looks away");
+    else {
       print({ event: "demo_event", seq: session.event_count + 1, ...INPUTS[session.event_count % INPUTS.length] });
       session.event_count += 1;
       writeJson(inSession(id, "session.json"), session);
