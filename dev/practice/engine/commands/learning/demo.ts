@@ -25,6 +25,8 @@ const INPUTS = [
 interface Session {
   started_at_iso: string;
   event_count: number;
+  /** The agent was at work meanwhile. */
+  looked_away?: true;
   /** What its recorder was started with. */
   flags: Record<string, string>;
 }
@@ -50,12 +52,12 @@ async function start(engine: Engine) {
   for (;;) {
     const { suspended } = await nextBeat(engine, "demo", hasConsent);
     if (existsSync(inSession(id, "stop.json"))) return { events: session.event_count };
-    if (suspended) engine.say("[practice] the recorder looks away");
+    if (suspended) session.looked_away = true;
     else {
       print({ event: "demo_event", seq: session.event_count + 1, ...INPUTS[session.event_count % INPUTS.length] });
       session.event_count += 1;
-      writeJson(inSession(id, "session.json"), session);
     }
+    writeJson(inSession(id, "session.json"), session);
     print({ event: "demo_heartbeat", events: session.event_count });
   }
 }
