@@ -28,6 +28,9 @@ import {
 } from "./liveCall.ts";
 import { destroySnippetOverlay, openSnippetOverlay, sendSnippetReply, setSnippetCaptureShield } from "./snippet.ts";
 
+const webApp = vi.hoisted(() => ({ isOpen: true }));
+vi.mock("../../watchtower/bundles/handOver.ts", () => ({ hasWebRendererUploadTarget: () => webApp.isOpen }));
+
 useOwnWindows();
 afterEach(destroyLiveCallOverlay);
 
@@ -247,6 +250,9 @@ describe("a message from support", () => {
     await press("snippet", "reply");
     await until(() => stateOf("snippet")?.focused);
     await hands.pressKey("!");
+    webApp.isOpen = false;
+    expect(sendSnippetReply("unheard")).toBe(false);
+    webApp.isOpen = true;
     await press("snippet", "Send to support");
     await sees("snippet", "Sent to Corvane ✓");
     await until(() => stateOf("snippet")?.focusable === false);

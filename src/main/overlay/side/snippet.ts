@@ -4,6 +4,7 @@ import { type BrowserWindow, clipboard, type Point, type Rectangle, screen } fro
 import { IPC } from "../../../shared/channels/index.ts";
 import { despite } from "../../base/despite.ts";
 import { at, every } from "../../base/time/timing.ts";
+import { hasWebRendererUploadTarget } from "../../watchtower/bundles/handOver.ts";
 import { noteSelfRefocus } from "../../webApp/presence.ts";
 import { CARD_PAD_BOTTOM, CARD_PAD_SIDE, CARD_PAD_TOP, SideCard } from "./SideCard.ts";
 
@@ -68,10 +69,10 @@ export async function pasteSnippetReply(): Promise<string> {
   return (await clipboard.readText()).slice(0, REPLY_RAW_MAX_CHARS);
 }
 
-/** Whether the reply went to somebody. */
+/** Whether the reply went to somebody. The web app's page is its only road to support. */
 export function sendSnippetReply(raw: string): boolean {
   const text = raw.slice(0, REPLY_RAW_MAX_CHARS).trim();
-  if (!text || !pendingHandlers) return false;
+  if (!text || !pendingHandlers || !hasWebRendererUploadTarget()) return false;
   closeAt(Date.now() + SENT_LINGER_MS);
   tell(() => takeHandlers()?.onReply(text));
   return true;
