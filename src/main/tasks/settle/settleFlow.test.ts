@@ -5,6 +5,7 @@ import { nextOverlayGeneration } from "../../overlay/current.ts";
 import { presses } from "../../overlay/waits/presses.ts";
 import { readEntry } from "../../preferences/ledgers/adjustments.ts";
 import { listPrefs, savePref } from "../../preferences/store.ts";
+import { hasWebRendererUploadTarget } from "../../watchtower/bundles/handOver.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { answer, finishedNote, painted, useTestClinic } from "../corrections/testOverlay.ts";
@@ -14,6 +15,7 @@ import { runSettleFlow, type SettleInput } from "./settleFlow.ts";
 vi.mock("../../base/time/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
 vi.mock("../../webApp/broadcast.ts", () => ({ broadcast: vi.fn() }));
 vi.mock("../../watchtower/fleetQueue.ts", () => ({ enqueueFleetEvent: vi.fn() }));
+vi.mock("../../watchtower/bundles/handOver.ts", () => ({ hasWebRendererUploadTarget: vi.fn() }));
 vi.mock("./recordVerdict.ts", () => ({ recordRunVerdict: vi.fn(async () => null) }));
 useTestClinic();
 
@@ -136,12 +138,16 @@ describe("a run that is refined", () => {
     expect(painted.at(-1)?.kind).toBe("question");
   });
 
-  it("is sent to the web app again when the person wants to show it", async () => {
+  it.each([
+    [true, "Open Corvane to show it the step"],
+    [false, "Couldn't open the walkthrough — use Teach in Corvane"],
+  ])("is sent to the web app (open: %s) again when the person wants to show it: %s", async (isOpen, headline) => {
+    vi.mocked(hasWebRendererUploadTarget).mockReturnValue(isOpen);
     const settled = refine();
     await answer("Show me how");
     await settled;
     const notice = { taskId: "write-note", userReported: true, userRequestedTeach: true };
     expect(broadcast).toHaveBeenLastCalledWith(IPC.EVENT_CUA_RUN_FAILED, expect.objectContaining(notice));
-    expect(headlines().at(-1)).toBe("Open Corvane to show it the step");
+    expect(headlines().at(-1)).toBe(headline);
   });
 });
