@@ -15,7 +15,7 @@ import { runSettleFlow, type SettleInput } from "./settleFlow.ts";
 vi.mock("../../base/time/timing.ts", async (original) => ({ ...(await original<object>()), pause: async () => {} }));
 vi.mock("../../webApp/broadcast.ts", () => ({ broadcast: vi.fn() }));
 vi.mock("../../watchtower/fleetQueue.ts", () => ({ enqueueFleetEvent: vi.fn() }));
-vi.mock("../../watchtower/bundles/handOver.ts", () => ({ hasWebRendererUploadTarget: vi.fn() }));
+vi.mock("../../watchtower/bundles/handOver.ts", { spy: true });
 vi.mock("./recordVerdict.ts", () => ({ recordRunVerdict: vi.fn(async () => null) }));
 useTestClinic();
 
