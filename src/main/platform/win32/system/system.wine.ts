@@ -29,6 +29,17 @@ test("a process ends with all it started, and nobody else does", async () => {
   assert.equal(desktop().killTree(999_999), false);
 });
 
+// Node itself ties only the children that aren't detached, and none of theirs.
+test("what is tied to a program ends with it", async () => {
+  const program =
+    startNode(`import(${JSON.stringify(new URL("../../desktop.ts", import.meta.url))}).then(({ desktop }) => {
+    const { pid } = require("node:child_process").spawn("notepad.exe", { detached: true });
+    process.exit(desktop().endWithProgram(pid) && desktop().processExeName(pid) === "notepad.exe" ? 0 : 1);
+  })`);
+  assert.deepEqual(await once(program, "exit"), [0, null]);
+  await until(() => !isProcessRunning("notepad"));
+});
+
 test("a secret is kept, read, replaced and deleted", () => {
   const { credentials } = desktop();
   const secret = JSON.stringify({ user: "réception", password: "a".repeat(1200) });
