@@ -11,6 +11,7 @@ import {
   overlaySettleCardNow,
 } from "./current.ts";
 import { openAutomationOverlay, parkFailurePane } from "./openAutomationOverlay.ts";
+import { presses } from "./waits/presses.ts";
 import { setOverlayGrow } from "./window/cardMoves.ts";
 import { setOverlayClickThroughLock, setOverlayMouseInteractive } from "./window/clickThrough.ts";
 import { overlayHoldsForegroundNow } from "./window/keyboard.ts";
@@ -204,6 +205,17 @@ describe("the overlay's window", () => {
     const next = openAutomationOverlay().window;
     vi.advanceTimersByTime(5000);
     expect(next.isVisible()).toBe(true);
+  });
+
+  it("stops the run when a person closes it, but none while it shows a recorded visit", () => {
+    const handle = openAutomationOverlay();
+    const stopped = vi.fn();
+    presses.on("cancel", stopped);
+    windowOf(handle).emit("close");
+    handle.setState({ kind: "recording" });
+    windowOf(handle).emit("close");
+    presses.off("cancel", stopped);
+    expect(stopped).toHaveBeenCalledOnce();
   });
 
   it("takes the mouse over its controls, except from the engine", () => {
