@@ -6,7 +6,7 @@ const ON_DEMAND = [
   "node_modules/electron-updater/",
   "node_modules/eventsource-parser/",
   "node_modules/tar/",
-  "node_modules/yaml/",
+  "node_modules/js-yaml/",
   "src/main/updates/repair/repairer.ts",
   "src/main/assistants/model/callAnthropic.ts",
   "src/main/assistants/sqlGuard/",

@@ -29,7 +29,7 @@ export const LIMITS = {
   "page's answer": ["updates/reload/pageAnswer.ts"],
   token: ["webApp/appJwt.ts"],
   "microphone's page": [
-    "room/capture/captureWindow.ts",
+    "listener/capture/captureWindow.ts",
     "learning/narration/NarrationWindow.ts",
     "learning/narration/capture.ts",
   ],
