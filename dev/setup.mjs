@@ -38,11 +38,12 @@ function installNodePackages() {
   const wanted = readFileSync(join(root, "package-lock.json"), "utf8");
   const mark = join(modules, ".installed-lock.json");
   if (existsSync(mark) && readFileSync(mark, "utf8") === wanted) return;
-  console.log("Installing the packages this version needs…");
+  // The command's own output may go into a file, as the release values do.
+  console.error("Installing the packages this version needs…");
   // npm puts our own Node first on the path, and is about to delete it.
   const folders = (process.env.PATH ?? "").split(delimiter);
   process.env.PATH = folders.filter((folder) => !folder.startsWith(modules)).join(delimiter);
-  withOwnNodeAside(() => execSync("npm ci --no-fund --no-audit", { cwd: root, stdio: "inherit" }));
+  withOwnNodeAside(() => execSync("npm ci --no-fund --no-audit", { cwd: root, stdio: ["inherit", 2, "inherit"] }));
   writeFileSync(mark, wanted);
 }
 
