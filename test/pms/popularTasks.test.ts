@@ -68,10 +68,13 @@ describe("a receptionist gives the agent a task", () => {
     await everythingIsBack(program);
   });
 
-  it("presses Esc, and is told that it has stopped", async () => {
+  it("presses Esc, is told that it has stopped, and keeps the keyboard", async () => {
     const overlay = await startHeldSync();
-    await actUntil(program, { kind: "key", keycode: 1 }, () => overlay.getByText("You pressed Esc").isVisible());
+    // No press may follow the stop: whoever is seen at work after it keeps the keyboard anyway.
+    await actUntil(program, { kind: "key", keycode: 1 }, () => program.output.includes("[monitor] paused by=key"));
+    await shows(overlay, "You pressed Esc");
     await pageSays("The task was stopped.");
+    expect(await program.window("main")).toMatchObject({ visible: true, focused: false });
     await keepPicture("4-esc", overlay);
     await dismissPane(program);
   });
