@@ -10,7 +10,7 @@ import { atMost, atMostTimes } from "./limits.ts";
 const SETTLED_MS = 45_000;
 const WATCHED_MS = 60_000;
 /** Those that an installed Tarnel has loaded by then. */
-const BARE_DEPENDENCIES = "zod mysql2/promise electron-updater yaml";
+const BARE_DEPENDENCIES = "zod mysql2/promise electron-updater js-yaml";
 
 test("at rest it takes at most 1 % of a core, and 1.5 times the memory of a bare program", async () => {
   const settings = { roomListener: { enabled: false } };
