@@ -92,7 +92,8 @@ async function prepareOverride(pmsId: string, patch: Record<string, string>): Pr
   const before = await getClinicOverride(pmsId);
   if (before === "unreadable") return "could not read the current override";
   const trial = { pmsId, patch, before };
-  let isOwed = false;
+  // Until this trial is noted, what lies on disk may be an earlier one's.
+  let isOwed = true;
   async function takeBack(): Promise<ChangeResult> {
     const back = await putBack(trial);
     // The next fix or start tries again.
@@ -104,6 +105,7 @@ async function prepareOverride(pmsId: string, patch: Record<string, string>): Pr
     async set() {
       try {
         noteTrial(trial);
+        isOwed = false;
       } catch (error) {
         return { ok: false, detail: `could not note the way back: ${messageOf(error)}` };
       }

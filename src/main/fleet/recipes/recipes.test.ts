@@ -1,5 +1,6 @@
 // From a recipe to the practice's engine, a real child, and its override file.
-import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
 import { clinicConfigFile, putOverride, readOverrides } from "../../../../dev/practice/engine/library/clinicConfig.ts";
@@ -174,6 +175,15 @@ describe("applying a recipe", () => {
       opendental: { schedule_view_name: "Ours" },
       dentrix: next.fix.patch,
     });
+  });
+
+  it("keeps the note of an earlier way back that can't be read just then, and sets nothing", async () => {
+    const note = userDataPath("fleet", "override-on-trial.json");
+    mkdirSync(dirname(note), { recursive: true });
+    symlinkSync(note, note);
+    expect(await apply(override({}))).toMatchObject(NOT_IN_FORCE);
+    expect([lstatSync(note).isSymbolicLink(), readOverrides(home)]).toEqual([true, {}]);
+    rmSync(note);
   });
 
   it("leaves an override at the next start that was kept, or that somebody has changed since", async () => {

@@ -161,9 +161,11 @@ export class Reinstall {
 
   async #giveWay(path: string, isDeferred: () => boolean): Promise<Try> {
     const { latch, appVersion, quitToInstall } = this.#deps;
-    const prior = latch.read();
+    let prior: ReturnType<LatchStore["read"]> = null;
     const refusal = await quitToInstall(path, () => {
       if (isDeferred()) return "busy";
+      // Not sooner: a remote command may be noted there while the page goes.
+      prior = latch.read();
       const isNoted = latch.write(recordAttempt(prior, appVersion, Date.now(), this.#order.commandId));
       return isNoted ? null : "latch_unwritable";
     });
