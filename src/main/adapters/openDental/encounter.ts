@@ -1,3 +1,4 @@
+import { sha256 } from "../../base/texts/sha256.ts";
 import { localDay } from "../../base/time/localDay.ts";
 import { isRealDay } from "./values.ts";
 
@@ -34,6 +35,11 @@ export function pickVisitAppointment<A extends { aptDateTime: Date }>(candidates
 export function commlogMarker(sessionId: string | undefined, lane = "note"): string | null {
   const kept = sessionId?.replace(/[^A-Za-z0-9._-]/g, "");
   return kept ? `[corvane-id:${kept}-${lane}]` : null;
+}
+
+/** Stands behind a marker and tells what was pushed last, whatever staff have made of it since. */
+export function sealOf(pushed: string): string {
+  return ` #${sha256(pushed).slice(0, 6)}`;
 }
 
 /** The text as a LIKE pattern that matches nothing but itself. */

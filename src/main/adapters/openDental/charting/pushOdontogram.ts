@@ -6,7 +6,7 @@ import type {
 } from "../../../../shared/records/writes.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Database } from "../connection/database.ts";
-import { BrokenOffError } from "../connection/exchange.ts";
+import { ifRefused } from "../connection/exchange.ts";
 import { toLocalYmd } from "../encounter.ts";
 import { pushNote } from "../notes/pushNote.ts";
 import { resolveVisitAppointment } from "../notes/visitAppointment.ts";
@@ -161,15 +161,9 @@ async function visitOf(
     encounterDate,
     appointmentExternalId,
     encounterStartsAt,
-  }).catch(noneIfRefused);
-  const provNum = (await findProvider(database, patNum).catch(noneIfRefused)) ?? "0";
+  }).catch(ifRefused(null));
+  const provNum = (await findProvider(database, patNum).catch(ifRefused(null))) ?? "0";
   return { patNum, provNum, day: encounterDate, aptNum: appointment?.aptNum ?? "0", usedRows: new Set() };
-}
-
-/** Without an answer nobody knows that there is none, and what was billed without it a later push wouldn't put right. */
-function noneIfRefused(error: unknown): null {
-  if (error instanceof BrokenOffError) throw error;
-  return null;
 }
 
 /** The patient's own provider, else the practice's first. */

@@ -41,6 +41,17 @@ export async function answered<T>(statement: Promise<T>, limitMs = STATEMENT_LIM
   }
 }
 
+/**
+ * For what can be left out: an older Open Dental lacks the table, or the login the right to it. Without an answer nobody
+ * knows that, so the work fails.
+ */
+export function ifRefused<T>(instead: T): (error: unknown) => T {
+  return (error) => {
+    if (error instanceof BrokenOffError) throw error;
+    return instead;
+  };
+}
+
 export async function transaction<T>(connection: PoolConnection, work: () => Promise<T>): Promise<T> {
   await answered(connection.query("START TRANSACTION"));
   try {

@@ -1,4 +1,4 @@
-import type { Database } from "./database.ts";
+import type { Database, Statements, Value } from "./database.ts";
 
 /** The columns that reads and writes need, by table, named as Open Dental names them. */
 type Schema = Record<string, readonly string[]>;
@@ -94,6 +94,25 @@ async function compareSchema(database: Database, schema: Schema): Promise<Schema
     columns.filter((column) => !available.get(table)?.includes(column)).map((column) => ({ table, column })),
   );
   return { missing, available };
+}
+
+/** Answers the new row's number. Of the `newer` columns it fills those that this Open Dental has. */
+export async function insertRow(
+  statements: Statements,
+  table: string,
+  columns: Record<string, Value>,
+  newer: Record<string, Value> = {},
+): Promise<string> {
+  const there = await statements.rows<{ name: string }>(
+    "SELECT COLUMN_NAME AS name FROM information_schema.columns WHERE TABLE_SCHEMA = DATABASE() AND TABLE_NAME = ?",
+    [table],
+  );
+  const filled = { ...columns };
+  for (const { name } of there) if (name in newer) filled[name] = newer[name] ?? null;
+  return statements.insert(
+    `INSERT INTO ${table} (${Object.keys(filled)}) VALUES (${Object.keys(filled).map(() => "?")})`,
+    Object.values(filled),
+  );
 }
 
 const COLUMNS_SHOWN = 60;
