@@ -69,7 +69,9 @@ describe("a chart", () => {
     ]);
     const note = "Chart items not natively representable in Open Dental: Says it's “fine”, 100% 😀 (#14).";
     expect(first.fallbackNote).toBe(note);
-    expect(await all("commlog", "Note")).toEqual([{ Note: `${note}\n\n[corvane-id:s1-chart]` }]);
+    expect(await all("commlog", "Note")).toEqual([
+      { Note: expect.stringContaining(`${note}\n\n[corvane-id:s1-chart]`) },
+    ]);
 
     const before = await Promise.all(CHARTED.map((table) => practice.runAsGiven(`SELECT COUNT(*) FROM ${table}`)));
     const again = await pushOdontogram(practice, "101", payload(chart));

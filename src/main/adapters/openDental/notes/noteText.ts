@@ -20,15 +20,21 @@ export function noteToFile({ title, body, lane, source, encounterDate, encounter
 
 export const CUT_SHORT = "The note is too long for the practice's database";
 
-/**
- * Whether the text stands there whole, with or without something that staff wrote below it. The database keeps a "?" for
- * a character that it doesn't know, and what staff changed may have the line ends of Windows.
- */
-export function stillHolds(stored: string, text: string): boolean {
-  const characters = (note: string) => [...note.replaceAll("\r", "")];
-  const kept = characters(stored);
+/** Whether the text stands there whole, with or without something that staff wrote below it. */
+export function standsWhole(stored: string | null | undefined, text: string): boolean {
+  return plainLines(stored).startsWith(plainLines(text));
+}
+
+/** The same, where the database keeps a "?" for a character that it doesn't know. */
+export function stillHolds(stored: string | null | undefined, text: string): boolean {
+  const kept = [...plainLines(stored)];
   const keptAs = (character: string, at: number) => kept[at] === character || (kept[at] === "?" && character > "~");
-  return characters(text).every(keptAs);
+  return [...plainLines(text)].every(keptAs);
+}
+
+/** Open Dental gives a note that staff saved the line ends of Windows. */
+function plainLines(note: string | null | undefined): string {
+  return (note ?? "").replaceAll("\r", "");
 }
 
 /** The database cuts what a column can't hold. A character that it doesn't know becomes one "?", and nothing is lost. */

@@ -320,7 +320,7 @@ describe("on screen", () => {
     await run("append_clinical_note", {
       patient_external_id: "104",
       title: "Call",
-      body: "Seen %%%[corvane-id:x-note] \nok",
+      body: "Seen %%%[corvane-id:x-note] #0a1b2c \nok",
     });
     expect(engine.mock.lastCall?.[1]).toMatchObject({ patient: "Théo Bélanger", note: "Call\n\nSeen\nok" });
     await addRow(practice, "patient", { FName: "THEO", LName: "Belanger" });

@@ -50,7 +50,7 @@ async function hasNamesake(adapterId: string, patient: PatientSummary): Promise<
 function stripInternalNoteMarkers(text: string): string {
   return text
     .replaceAll("%%%", "")
-    .replace(/\[corvane-id:[^\]]*\]/g, "")
+    .replace(/\[corvane-id:[^\]]*\]( #[0-9a-f]{6})?/g, "")
     .replace(/[ \t]+$/gm, "")
     .trim();
 }
