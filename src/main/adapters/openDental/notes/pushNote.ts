@@ -3,7 +3,6 @@ import { log, messageOf } from "../../../base/log.ts";
 import { type Database, NoTurnError } from "../connection/database.ts";
 import { BrokenOffError } from "../connection/exchange.ts";
 import { findRecordOwner, type RecordOwner } from "../recordOwner.ts";
-import { rowNumber } from "../values.ts";
 import { fileInCommlog } from "./commlog.ts";
 import { writeGroupNote } from "./groupNote.ts";
 import { type NoteToFile, noteToFile } from "./noteText.ts";
@@ -41,8 +40,8 @@ async function fileWithVisit(
   });
   if (!visit) return null;
   try {
-    const { procNum, aptNum, ...outcome } = await writeGroupNote(database, owner, visit, written);
-    const placed = { placement: "appointment-note", appointmentExternalId: rowNumber(aptNum) } as const;
+    const { procNum, ...outcome } = await writeGroupNote(database, owner, visit, written);
+    const placed = { placement: "appointment-note", appointmentExternalId: visit.aptNum } as const;
     return { ok: true, externalId: `grp_${procNum}`, lane: "direct-db", ...placed, ...outcome };
   } catch (error) {
     // The note may stand with the visit already, and must not stand in two places; nor may a correction go into the
