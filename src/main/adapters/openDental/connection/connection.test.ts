@@ -1,8 +1,8 @@
-import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
 import { testPractice } from "../../../../../dev/practice/database/testPractice.ts";
 import { deleteCredentials, setCredentials } from "../../connection/credentials.ts";
-import { type Database, openDatabase } from "./database.ts";
+import { type Database, openDatabase, type Statements } from "./database.ts";
 import { PracticeConnection, testConnection } from "./PracticeConnection.ts";
 
 let login: DatabaseLogin;
@@ -73,6 +73,27 @@ it("a write that fails half-way keeps nothing", async () => {
   });
   await expect(halfDone).rejects.toThrow("no further");
   expect(await admin.rows("SELECT LName FROM patient WHERE PatNum = 101")).toEqual([{ LName: "Tremblay" }]);
+});
+
+it.each([
+  ["89 s after it began is done twice", performance, 89, 2],
+  ["later, on a laptop that slept, is done once", Date, 91, 1],
+  ["later is done once though the clock was set back", performance, 91, 1],
+])("a write that broke off %s", async (_, clock, seconds, times) => {
+  const began = clock.now();
+  const work = vi.fn(async ({ rows }: Statements) => {
+    vi.spyOn(clock, "now").mockReturnValue(began + seconds * 1000);
+    await rows("KILL CONNECTION_ID()").catch(() => {});
+    await rows("SELECT 1");
+  });
+  await expect(admin.write(work)).rejects.toThrow();
+  expect(work).toHaveBeenCalledTimes(times);
+  vi.restoreAllMocks();
+});
+
+it("a workstation that is lost in the middle of a write holds up the others for no longer than that", async () => {
+  const [session] = await admin.write(({ rows }) => rows<{ silence: number }>("SELECT @@wait_timeout AS silence"));
+  expect(Number(session?.silence)).toBeLessThanOrEqual(90);
 });
 
 describe("the one connection", () => {

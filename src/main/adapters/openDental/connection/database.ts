@@ -30,7 +30,8 @@ export interface Database extends Statements {
    * itself.
    *
    * Work whose connection breaks off is done once more, since nobody knows whether the server kept it. It must find what
-   * it wrote the first time; work that can't is not `repeatable`.
+   * it wrote the first time; work that can't is not `repeatable`. Nor is any on a laptop that has slept since: its turn is
+   * over, and somebody may have written something newer.
    */
   write<T>(work: (statements: Statements) => Promise<T>, repeatable?: boolean): Promise<T>;
   /** One statement as someone else wrote it, for ten seconds at most. */
@@ -72,6 +73,7 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
     name: database,
     ...statementsOver((run) => borrow(connections, run)),
     write: async (work, repeatable = true) => {
+      const elapsedMs = stopwatch();
       const attempt = () =>
         borrow(connections, (connection) =>
           takingTurns(connection, () => transaction(connection, () => work(statementsOver((run) => run(connection))))),
@@ -79,7 +81,8 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
       try {
         return await attempt();
       } catch (error) {
-        if (!repeatable || !(error instanceof BrokenOffError)) throw error;
+        const turnIsOver = elapsedMs() > SILENCE_LIMIT_S * 1000;
+        if (!repeatable || turnIsOver || !(error instanceof BrokenOffError)) throw error;
         return attempt().catch(() => {
           throw error;
         });
@@ -89,6 +92,12 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
     changeAsGiven: (sql) => borrow(connections, (connection) => changeAsGiven(connection, login, sql)),
     close: () => withTimeout(connections.end(), 5000, "The database connections did not close"),
   };
+}
+
+/** By the clock that has gone further: one may stand still while the computer sleeps, and the other may be set back. */
+function stopwatch(): () => number {
+  const [steady, wall] = [performance.now(), Date.now()];
+  return () => Math.max(performance.now() - steady, Date.now() - wall);
 }
 
 /**
