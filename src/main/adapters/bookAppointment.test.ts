@@ -96,13 +96,13 @@ it.each([
   ["for good after", "COMMIT", "SET Guarantor", { detail: "Booked on screen." }, [], 1],
   ["for good after", "GET_LOCK", "SET Guarantor", { detail: "Booked on screen." }, [], 1],
 ] as const)(
-  "a connection that breaks %s the %s behind %s books nobody twice",
+  "a connection that breaks %s the %s behind %s books nobody twice, also when asked again",
   async (when, words, since, answer, inDatabase, timesOnScreen) => {
     const wire = await breakingWire(login, words, when, since);
     await openDental.connect(wire.login);
-    expect(await bookAppointment(request)).toMatchObject(answer);
+    for (const _ of "12") expect(await bookAppointment(request)).toMatchObject(answer);
     expect(await bookedPatients()).toEqual(inDatabase);
-    expect(onScreen).toHaveBeenCalledTimes(timesOnScreen);
+    expect(onScreen).toHaveBeenCalledTimes(2 * timesOnScreen);
     await openDental.disconnect();
     wire.stop();
   },
