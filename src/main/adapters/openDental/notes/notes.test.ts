@@ -326,7 +326,7 @@ describe.each(["InnoDB", "MyISAM"])("with %s tables", (engine) => {
   });
 
   const written = { ok: true, placement: "appointment-note", verified: true };
-  const unknown = { ok: false, error: expect.stringContaining("Connection lost") };
+  const unknown = { ok: false, error: expect.stringMatching(/^The note may have been saved\..*Connection lost/) };
   const noId: NotePayload["source"] = { adapterId: "open-dental" };
   it.each([
     ["before", "INSERT INTO procnote", {}, written, 1],

@@ -22,7 +22,8 @@ export async function pushNote(
     const filed = await fileInCommlog(database, owner.patNum, written);
     return { ok: true, lane: "direct-db", placement: "commlog", ...filed };
   } catch (error) {
-    return { ok: false, error: messageOf(error) };
+    const reason = messageOf(error);
+    return { ok: false, error: error instanceof BrokenOffError ? `The note may have been saved. (${reason})` : reason };
   }
 }
 
