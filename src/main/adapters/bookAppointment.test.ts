@@ -91,16 +91,17 @@ it.each([
 
 const unsure = { success: false, detail: expect.stringContaining("Check the schedule") };
 it.each([
-  ["for good after", "COMMIT", "INSERT INTO appointment", unsure, ["103"], 0],
   ["after", "COMMIT", "INSERT INTO appointment", { success: true }, ["103"], 0],
   ["for good after", "COMMIT", "SET Guarantor", { detail: "Booked on screen." }, [], 1],
   ["for good after", "GET_LOCK", "SET Guarantor", { detail: "Booked on screen." }, [], 1],
+  ["for good after", "COMMIT", "INSERT INTO appointment", unsure, ["103"], 0],
 ] as const)(
   "a connection that breaks %s the %s behind %s books nobody twice, also when asked again",
   async (when, words, since, answer, inDatabase, timesOnScreen) => {
     const wire = await breakingWire(login, words, when, since);
     await openDental.connect(wire.login);
-    for (const _ of "12") expect(await bookAppointment(request)).toMatchObject(answer);
+    const askedAgain = { ...request, patientName: "priya raman", time: "14:30" };
+    for (const booking of [request, askedAgain]) expect(await bookAppointment(booking)).toMatchObject(answer);
     expect(await bookedPatients()).toEqual(inDatabase);
     expect(onScreen).toHaveBeenCalledTimes(2 * timesOnScreen);
     await openDental.disconnect();

@@ -25,7 +25,7 @@ async function bookInDatabase(request: BookingRequest): Promise<BookingResult | 
   const names = request.patientName.trim().split(/\s+/);
   const lastName = names.pop() ?? "";
   const firstName = names.join(" ");
-  const booking = `${request.patientName}, ${request.date ?? localDay()} ${clockTime(request.time)}`;
+  const booking = `${firstName} ${lastName}, ${request.date ?? localDay()} ${clockTime(request.time)}`.toLowerCase();
   // "Tremblay, Amélie" has its last name first.
   if (!firstName || request.patientName.includes(",")) return null;
   try {
@@ -43,7 +43,6 @@ async function bookInDatabase(request: BookingRequest): Promise<BookingResult | 
       startsAt: `${request.date ?? localDay()} ${time}:00`,
       providerName: request.provider,
     });
-    unsure.delete(booking);
     log("booking", `appointment ${externalId} stands in the database`);
     return {
       success: true,
