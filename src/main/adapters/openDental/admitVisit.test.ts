@@ -25,7 +25,8 @@ const chart: OdontogramPayload = { encounterDate: "2033-05-02", notation: "FDI",
 it("a visit that went to the database is never typed on screen as well, also by the next Tarnel", async () => {
   const login = await testPractice();
   const first = await tarnel(login);
-  for (const visit of [note, { ...note, ...source() }, { ...chart, ...source("s2"), previewOnly: true }]) {
+  const sent = [note, { ...note, ...source() }, { ...chart, ...source("s2") }];
+  for (const visit of [...sent, { ...chart, previewOnly: true }]) {
     expect(await first.admitVisit("101", visit)).toBe(null);
   }
   await first.end();
@@ -33,11 +34,11 @@ it("a visit that went to the database is never typed on screen as well, also by 
   const pushAgain = { lane: "direct-db", error: expect.stringContaining("Push it again") };
   const onScreen = { lane: "cua", error: expect.stringContaining("must go through the on-screen agent") };
   const away = await tarnel({ ...login, port: 1 });
-  expect(await away.admitVisit("101", { ...note, body: "Tooth 36" })).toEqual(pushAgain);
-  expect(await away.admitVisit("101", chart)).toEqual(pushAgain);
-  expect(await away.admitVisit("101", { ...chart, ...source() })).toEqual(pushAgain);
+  for (const visit of [...sent, { ...note, body: "Tooth 36" }]) {
+    expect(await away.admitVisit("101", visit)).toEqual(pushAgain);
+  }
+  expect(await away.admitVisit("101", chart)).toEqual(onScreen);
   expect(await away.admitVisit("102", note)).toEqual(onScreen);
-  expect(await away.admitVisit("101", { ...chart, ...source("s2") })).toEqual(onScreen);
 
   away.forgetLogin();
   expect(await away.admitVisit("101", note)).toEqual(onScreen);

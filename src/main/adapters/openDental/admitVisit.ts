@@ -13,14 +13,15 @@ const PUSH_AGAIN =
   "Tarnel can't reach the practice's database now, and this visit may stand there already. Push it again in a minute; if that doesn't help, check the connection in Tarnel's settings.";
 
 /**
- * Lets a visit's note or chart into the practice's database, or answers why not and which lane it is to take. A visit that
- * was sent there once stays in that lane: typed on screen as well, it would stand there twice.
+ * Lets a visit's note or chart into the practice's database, or answers why not and which lane it is to take. What was sent
+ * there once stays in that lane: typed on screen as well, it would stand there twice.
  */
 export async function admitVisit(
   patientId: string,
   visit: NotePayload | OdontogramPayload,
 ): Promise<{ lane: OdontogramPushResult["lane"]; error: string } | null> {
-  const id = sha256(JSON.stringify([patientId, visit.source.sessionId || visit.encounterDate])).slice(0, 16);
+  const kind = "data" in visit ? "chart" : (visit.lane ?? "note");
+  const id = sha256(JSON.stringify([patientId, visit.source.sessionId || visit.encounterDate, kind])).slice(0, 16);
   if (await isDirectDbReady()) {
     if (!("previewOnly" in visit && visit.previewOnly)) noteSent(id);
     return null;
