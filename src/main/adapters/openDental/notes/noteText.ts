@@ -1,5 +1,5 @@
 import type { NotePayload } from "../../../../shared/records/writes.ts";
-import { commlogMarker, encounterDateTime } from "../encounter.ts";
+import { commlogMarker, encounterDateTime, sealOf } from "../encounter.ts";
 
 /** A note as it is written, wherever it lands. */
 export interface NoteToFile {
@@ -30,6 +30,11 @@ export function stillHolds(stored: string | null | undefined, text: string): boo
   const kept = [...plainLines(stored)];
   const keptAs = (character: string, at: number) => kept[at] === character || (kept[at] === "?" && character > "~");
   return [...plainLines(text)].every(keptAs);
+}
+
+/** One seal for a text and for what stands in the log of it: many a practice's tables keep a "?" for an emoji. */
+export function sealOfNote(text: string): string {
+  return sealOf(plainLines(text).replace(/[\u{10000}-\u{10ffff}]/gu, "?"));
 }
 
 /** Open Dental gives a note that staff saved the line ends of Windows. */

@@ -261,15 +261,26 @@ describe("the communication log", () => {
     expect(await all("commlog", "Note")).toEqual([{ Note: `B\n\n${marker}${added}` }]);
   });
 
-  it("gives a corrected text an entry of its own once staff have signed", async () => {
-    await push("A");
-    await asStaff("Signature = 'c2lnbmVk'");
-    const signed = await all("commlog", "*");
+  it.each([
+    ["signed it", "Signature = 'c2lnbmVk'"],
+    ["corrected it", "Note = REPLACE(Note, 'No allergies', 'Allergic to penicillin')"],
+    ["wrote above it", "Note = CONCAT('His mother called.\r\n', Note)"],
+  ])("gives another text an entry of its own once staff %s", async (_, change) => {
+    await push("No allergies.");
+    await asStaff(change);
+    const theirs = await practice.runAsGiven("SELECT * FROM commlog");
     const second = await push("B");
     expect(second).toMatchObject({ ok: true, verified: true, deduped: false });
     expect(await push("C")).toEqual({ ...second, deduped: true });
-    expect(await bodies("commlog")).toEqual(["A", "C"]);
-    expect((await all("commlog", "*"))[0]).toEqual(signed[0]);
+    expect(await practice.runAsGiven("SELECT * FROM commlog ORDER BY CommlogNum LIMIT 1")).toEqual(theirs);
+    expect((await bodies("commlog")).slice(1)).toEqual(["C"]);
+  });
+
+  it("has a text once that staff and the web app corrected alike", async () => {
+    const first = await push("Tooth 26");
+    await asStaff("Note = REPLACE(Note, '26', '36')");
+    expect(await push("Tooth 36")).toEqual({ ...first, deduped: true });
+    expect(await bodies("commlog")).toEqual(["Tooth 36"]);
   });
 
   it("takes a chart's note always, and one without an id anew each time", async () => {
@@ -366,9 +377,9 @@ it("tells when an older database does not know a character, and knows the note a
   }
   await practice.change("ALTER TABLE procedurelog DROP COLUMN IsLocked", []);
   await practice.change("ALTER TABLE commlog DROP COLUMN Signature", []);
-  const push = () => pushNote(practice, "101", note({ body: "Fine 😀" }));
+  const push = (body = "Fine 😀") => pushNote(practice, "101", note({ body }));
   const kept = [{ Note: "Fine ?\n\n[corvane-id:s1-note]" }];
-  expect(await push()).toMatchObject({ ok: true, verified: false });
+  for (const body of ["Good 😀", "Fine 😀"]) expect(await push(body)).toMatchObject({ ok: true, verified: false });
   expect(await all("commlog", "Note")).toEqual(kept);
   await addVisit("09:00");
   for (const _ of "12") expect(await push()).toMatchObject({ verified: false, placement: "appointment-note" });
