@@ -3,6 +3,7 @@ import type { Database, Statements } from "../connection/database.ts";
 import { escapeLike } from "../encounter.ts";
 import { PROC_STATUS_DELETED, PROC_STATUS_EC } from "../procStatus.ts";
 import type { RecordOwner } from "../recordOwner.ts";
+import { findMarkedEntry } from "./commlog.ts";
 import { CUT_SHORT, type NoteToFile, standsWhole, stillHolds, wasCutShort } from "./noteText.ts";
 import type { VisitAppointment } from "./visitAppointment.ts";
 
@@ -23,7 +24,10 @@ export async function writeGroupNote(
     const earlier = marker ? await findMarkedNote(statements, patNum, groupCode, marker) : undefined;
     const repeated = earlier !== undefined && stillHolds(earlier.lastPushed, text);
     if (earlier?.isFinal) {
-      if (!repeated) throw new Error("it is signed or locked");
+      // Once a correction is in the log, so is all that comes after it.
+      if (!repeated || (marker && (await findMarkedEntry(statements, patNum, marker)))) {
+        throw new Error("it is signed or locked");
+      }
       return { procNum: earlier.procNum, verified: standsWhole(earlier.shown, text), deduped: true };
     }
     const day = localDay(when.getTime());

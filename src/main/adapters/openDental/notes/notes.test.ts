@@ -155,7 +155,7 @@ describe("a note that stands with its visit", () => {
   it.each([
     ["signed", "UPDATE procnote SET Signature = 'c2lnbmVk' WHERE UserNum = 7"],
     ["locked", "UPDATE procedurelog SET IsLocked = 1"],
-  ])("stays as it is once it is %s, and a changed text goes into the log", async (_, seal) => {
+  ])("stays as it is once it is %s, and what comes after it goes into the log", async (_, seal) => {
     await addVisit("09:00");
     const later = { appointmentExternalId: await addVisit("14:00") };
     await push("A");
@@ -173,6 +173,8 @@ describe("a note that stands with its visit", () => {
     expect(await bodies("commlog")).toEqual([]);
     expect(await push("B", later)).toMatchObject({ ok: true, verified: true, placement: "commlog" });
     expect(await bodies("commlog")).toEqual(["B"]);
+    for (const _ of "12") expect(await push("A", later)).toMatchObject({ ok: true, verified: true });
+    expect(await bodies("commlog")).toEqual(["A"]);
     expect(await tables()).toEqual(before);
   });
 
