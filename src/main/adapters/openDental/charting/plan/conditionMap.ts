@@ -1,5 +1,6 @@
 import { clamp } from "../../../../../shared/clamp.ts";
 import {
+  type ChartedFinding,
   type Condition,
   classWords,
   fittingCodes,
@@ -47,6 +48,20 @@ export function buildConditionMap(codes: ProcedureCodeInfo[]): ConditionMap {
       return null;
     },
   };
+}
+
+/** Whether the code would be chosen for the finding if the practice had no other. */
+export function standsFor(code: ProcedureCodeInfo, { conditions, context }: ChartedFinding): boolean {
+  const only = buildConditionMap([code]);
+  return conditions.some((condition) => only.resolve(condition, context) !== null);
+}
+
+const FILLINGS: Condition[] = ["composite", "amalgam"];
+
+/** Whether both are fillings of such a tooth, of whatever material and size. */
+export function isFillingLike(code: ProcedureCodeInfo, { conditions, context }: ChartedFinding): boolean {
+  const isFilling = conditions.every((condition) => FILLINGS.includes(condition));
+  return isFilling && standsFor(code, { conditions: FILLINGS, context });
 }
 
 function choose(codes: ProcedureCodeInfo[], condition: Condition, context: ResolveContext): ConditionResolution | null {

@@ -41,6 +41,13 @@ export interface ResolveContext {
   denture?: string;
 }
 
+/** What was charted, as far as the choice of a code goes. */
+export interface ChartedFinding {
+  /** What it may be written as, the best first. */
+  conditions: readonly Condition[];
+  context: ResolveContext;
+}
+
 /** Lists abbreviate ("perm bicusp/ants"), and practices in Quebec name their codes in French. */
 const TOOTH_CLASSES = {
   anterior: /\bant(s?\b|[eé]r)/i,

@@ -1,5 +1,6 @@
 import { PROC_STATUS_CN } from "../../procStatus.ts";
 import type { ConditionResolution } from "./conditionMap.ts";
+import type { ChartedFinding } from "./fittingCodes.ts";
 import type { PerioToothPlan } from "./perioReadings.ts";
 
 export type WritePlanItem = ProcedureItem | MissingToothItem | PerioExamItem | SkippedItem | FallbackNoteItem;
@@ -20,6 +21,8 @@ export interface ProcedureItem extends Item {
   /** The practice's number for the diagnosis. */
   dx?: number;
   mappingConfidence: ConditionResolution["confidence"];
+  /** By which a code that staff chose can be judged. */
+  finding: ChartedFinding;
 }
 
 export interface MissingToothItem extends Item {
@@ -47,6 +50,7 @@ interface FallbackNoteItem extends Item {
 
 interface ProcedureToPlan {
   label: string;
+  finding: ChartedFinding;
   code: ConditionResolution;
   procStatus: number;
   tooth?: number;
@@ -63,7 +67,7 @@ export function itemsOf(sessionId: string) {
   const slug = (label: string) => label.replace(/\s+/g, "-").slice(0, 24);
 
   return {
-    procedure({ label, code, procStatus, tooth, arch, surf, dx }: ProcedureToPlan): ProcedureItem {
+    procedure({ label, finding, code, procStatus, tooth, arch, surf, dx }: ProcedureToPlan): ProcedureItem {
       const key = procStatus === PROC_STATUS_CN ? `${code.procCode}:Cn` : code.procCode;
       return {
         id: mkId("procedurelog", tooth ?? "arch", key, arch ?? surf),
@@ -75,6 +79,7 @@ export function itemsOf(sessionId: string) {
         procStatus,
         ...(dx && { dx }),
         mappingConfidence: code.confidence,
+        finding,
         sourceLabel: label,
       };
     },

@@ -125,12 +125,13 @@ function treatment(
   { map, dxCaries }: Practice,
   make: ItemsOfChart,
 ): WritePlanItem {
-  const context = { ...toothContext, isOnImplant, surfaceCount: surf.length };
-  const resolved = conditions.map((condition) => map.resolve(condition, context));
+  const finding = { conditions, context: { ...toothContext, isOnImplant, surfaceCount: surf.length } };
+  const resolved = conditions.map((condition) => map.resolve(condition, finding.context));
   const code = resolved.find((found) => found !== null);
   if (!code) return make.fallback(line, tooth);
-  if (procStatus !== PROC_STATUS_CN || !dxCaries) return make.procedure({ label, code, procStatus, tooth, surf });
-  return make.procedure({ label: `${label}, Dx Caries`, code, procStatus, tooth, surf, dx: dxCaries });
+  const charted = { label, finding, code, procStatus, tooth, surf };
+  if (procStatus !== PROC_STATUS_CN || !dxCaries) return make.procedure(charted);
+  return make.procedure({ ...charted, label: `${label}, Dx Caries`, dx: dxCaries });
 }
 
 /** All that was found on a tooth without a number, in words. What came from the practice software is there already. */
@@ -169,7 +170,8 @@ function prostheses({ prosthesis }: OdontogramData, map: ConditionMap, make: Ite
     if (!worn) return [];
     const label = `${worn.type ?? "Prosthesis"} (${arch})`;
     const condition = /upper|maxill/i.test(arch) ? "prosthesis-upper" : "prosthesis-lower";
-    const code = map.resolve(condition, { denture: label });
-    return code ? make.procedure({ label, code, procStatus: PROC_STATUS_EC, arch }) : make.fallback(label);
+    const finding = { conditions: [condition], context: { denture: label } } as const;
+    const code = map.resolve(condition, finding.context);
+    return code ? make.procedure({ label, finding, code, procStatus: PROC_STATUS_EC, arch }) : make.fallback(label);
   });
 }
