@@ -2,11 +2,11 @@ import { expect, it } from "vitest";
 import { buildConditionMap } from "./conditionMap.ts";
 import type { Condition, ResolveContext } from "./fittingCodes.ts";
 
-/** Chooses from a practice's list in short: how each code is drawn, and its description. */
+/** Chooses from a practice's list in short: how each code is drawn, its number if it is standard, its description. */
 function choose(list: string, condition: Condition, context?: ResolveContext): string | null {
   const codes = list.split(", ").map((code, codeNum) => {
-    const [, paintType, descript = ""] = /^(\d+) (.*)/.exec(code) ?? [];
-    return { codeNum, procCode: "", descript, abbrDesc: "", procCat: 0, treatArea: 2, paintType: Number(paintType) };
+    const [, paintType, procCode = "", descript = ""] = /^(\d+) (?:(D?\d{4,5}) )?(.*)/.exec(code) ?? [];
+    return { codeNum, procCode, descript, abbrDesc: "", procCat: 0, treatArea: 2, paintType: Number(paintType) };
   });
   const found = buildConditionMap(codes).resolve(condition, context);
   return found && `${found.descript} by ${found.confidence}`;
@@ -62,6 +62,18 @@ it.each<[Condition, ResolveContext, string, string | null]>([
   ["implant", {}, "2 Crown on implant, 2 Implant abutment, 2 Endodontic implant, 2 Implants", "Implants by keyword"],
   ["implant", {}, "12 Prosthesis modification after implant, 8 Couronne sur implant, 2 Implant", "Implant by keyword"],
   ["inlay", {}, "4 Inlays removed, 4 Gold inlay", "Gold inlay by keyword"],
+  ["crown", {}, "8 Crown, 0 D2740 Porcelain", "Porcelain by keyword"],
+  ["crown", {}, "8 22311 Steel, 8 27211 Porcelain", "Porcelain by paint-type"],
+  ["crown", {}, "8 21301 Core for crown, 8 D2799 Provisional crown, 8 22311 Steel", "Steel by paint-type"],
+  ["crown", {}, "8 21301 Core for crown, 8 D2799 Provisional crown, 8 Recement crown", null],
+  ["rct", { isAnterior: true }, "3 D3346 Canal again, 3 D3320 Bicuspid, 3 D3310 Canal", "Canal by paint-type"],
+  ["amalgam", { surfaceCount: 3 }, "0 21113 Prim 3S, 0 21222 Molar 2S, 0 21223 Molar 3S", "Molar 3S by keyword"],
+  ["composite", { surfaceCount: 5, jaw: "lower" }, "6 23224 4SC, 6 23225 (max) 5S", "(max) 5S by paint-type"],
+  ["composite", { surfaceCount: 5 }, "6 23215 PermBicusp 5S, 6 23224 Molar 4S", "Molar 4S by paint-type"],
+  ["bridge-pontic", {}, "9 D6210 Gold, 10 D6750 Crown, 10 D6240 Porcelain", "Porcelain by paint-type"],
+  ["bridge-retainer", { isOnImplant: true }, "12 67201 Ret, 12 67205 Ret Imp-Sup", "Ret Imp-Sup by keyword"],
+  ["prosthesis-upper", { denture: "Complete" }, "12 51104 Liner, 12 53101 Part upper, 12 51102 Lower", null],
+  ["implant", {}, "2 52721 Overdenture on implants, 0 79931 Root form", "Root form by keyword"],
 ])("%s %j among %j is %s", (condition, context, codes, expected) => {
   expect(choose(codes, condition, context)).toBe(expected);
 });
