@@ -353,8 +353,8 @@ it("each finding stands alone when the server goes away or a table is missing", 
   await practice.change("RENAME TABLE gone TO toothinitial", []);
 });
 
-it.each(["FROM appointment", "MIN(ProvNum)"])(
-  "nothing is billed without its visit or provider because the connection broke at %s",
+it.each(["FROM appointment", "MIN(ProvNum)", "SELECT DefNum FROM definition", "ItemName FROM definition"])(
+  "nothing is charted on a guess because the connection broke at %s",
   async (words) => {
     const wire = await breakingWire(login, words);
     const database = openDatabase(wire.login);

@@ -1,4 +1,5 @@
 import type { Statements } from "../connection/database.ts";
+import { ifRefused } from "../connection/exchange.ts";
 import type { ProcedureCodeInfo } from "./plan/fittingCodes.ts";
 
 type Row = { [Column in "CodeNum" | "ProcCode" | "Descript" | "AbbrDesc"]: string | null } & {
@@ -13,7 +14,7 @@ export async function discoverProcedureCodes(statements: Statements): Promise<Pr
   // Practices hide what insurers no longer take.
   const hidden = await statements
     .rows<{ DefNum: string }>("SELECT DefNum FROM definition WHERE IsHidden = 1")
-    .catch(() => []);
+    .catch(ifRefused([]));
   const codes = rows.map((row) => ({
     codeNum: Number(row.CodeNum),
     procCode: row.ProcCode ?? "",
@@ -39,7 +40,7 @@ export async function discoverDiagnosisDefs(statements: Statements): Promise<Dia
       `SELECT DefNum, ItemName FROM definition
        WHERE IsHidden = 0 AND Category = (SELECT Category FROM definition WHERE ItemName = 'Caries' LIMIT 1)`,
     )
-    .catch(() => []);
+    .catch(ifRefused([]));
   const named = (words: RegExp) => diagnoses.find(({ ItemName }) => words.test(ItemName?.trim() ?? ""));
   const caries = Number((named(/^caries$/i) ?? named(/^caries\b/i))?.DefNum);
   return caries > 0 && Number.isSafeInteger(caries) ? { caries } : {};
