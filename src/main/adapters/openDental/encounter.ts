@@ -42,6 +42,11 @@ export function sealOf(pushed: string): string {
   return ` #${sha256(pushed).slice(0, 6)}`;
 }
 
+/** The seal that stands there behind a marker; empty without one. */
+export function sealIn(behindMarker: string): string {
+  return /^ #[0-9a-f]{6}/.exec(behindMarker)?.[0] ?? "";
+}
+
 /** The text as a LIKE pattern that matches nothing but itself. */
 export function escapeLike(text: string): string {
   return text.replace(/[\\%_]/g, "\\$&");

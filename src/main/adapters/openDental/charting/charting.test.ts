@@ -249,6 +249,7 @@ describe("a procedure", () => {
 });
 
 describe("a perio exam", () => {
+  const SEALED = expect.stringMatching(/^\[corvane-id:s1-perio\] #[0-9a-f]{6}$/);
   const measured = () =>
     practice.runAsGiven(`SELECT SequenceType, IntTooth, ToothValue, MBvalue, Bvalue, DBvalue, MLvalue, Lvalue, DLvalue
       FROM periomeasure JOIN perioexam USING (PerioExamNum) WHERE PatNum = 101 ORDER BY 1`);
@@ -256,11 +257,15 @@ describe("a perio exam", () => {
   const probed = { 3: { probing, gm: { MB: -2, B: 1 }, mobility: 2, furcations: { B: 1 } } };
 
   it("holds a row for each kind of reading, and those of the last push only", async () => {
-    const exams = [await push(probed), await push(probed)].map(({ written }) => written[0]?.detail);
+    const other = { 4: { probing: { MB: 9 } } };
+    const exams = [await push(other), await push(probed)].map(({ written }) => written[0]?.detail);
     const kinds = "probing 1/1, bleeding 1/1, gingival margin 1/1, mobility 1/1, furcation 1/1";
     const [exam] = await all("perioexam", "PerioExamNum, PatNum, ExamDate, ProvNum, Note");
-    expect(exam).toMatchObject({ PatNum: 101, ExamDate: DAY, ProvNum: 1, Note: "[corvane-id:s1-perio]" });
-    expect(exams).toEqual(Array(2).fill(`exam ${exam?.PerioExamNum} — ${kinds}`));
+    expect(exam).toMatchObject({ PatNum: 101, ExamDate: DAY, ProvNum: 1, Note: SEALED });
+    expect(exams).toEqual([
+      `exam ${exam?.PerioExamNum} — probing 1/1, bleeding 1/1`,
+      `exam ${exam?.PerioExamNum} — ${kinds}`,
+    ]);
     expect((await measured()).map((row) => Object.values(row))).toEqual([
       [0, 3, 2, -1, -1, -1, -1, -1, -1],
       [1, 3, -1, -1, 1, -1, -1, -1, -1],
@@ -270,6 +275,19 @@ describe("a perio exam", () => {
     ]);
     await push(probed, { source: { adapterId: "open-dental" } });
     expect((await all("perioexam", "PerioExamNum, Note")).map(({ Note }) => Note)).toEqual([exam?.Note, ""]);
+  });
+
+  it("keeps what staff corrected when the same readings come again, and always what they wrote beside", async () => {
+    await push(probed);
+    await practice.change("UPDATE periomeasure SET MBvalue = 6 WHERE SequenceType = 4", []);
+    await practice.change("UPDATE perioexam SET Note = CONCAT('Seen by Ann ', Note, ' and Bob')", []);
+    const corrected = await measured();
+    expect(outcomes(await push(probed))).toEqual([present]);
+    expect(await measured()).toEqual(corrected);
+    await push({ 3: { ...probed[3], mobility: 1 } });
+    expect(await measured()).toMatchObject([{ ToothValue: 1 }, {}, {}, { MBvalue: 4 }, {}]);
+    const notes = (await all("perioexam", "Note")).map(({ Note }) => Note);
+    expect(notes).toEqual([expect.stringMatching(/^Seen by Ann \[corvane-id:s1-perio\] #[0-9a-f]{6} and Bob$/)]);
   });
 
   it.each(["InnoDB", "MyISAM"])(
@@ -306,6 +324,8 @@ describe("a perio exam", () => {
     ]);
     await database.close();
     wire.stop();
+    await push({ 3: { probing: { MB: 2 } } });
+    expect(await measured()).toMatchObject([{ MBvalue: 2 }, {}]);
   });
 
   it("that broke off leaves no draft after the next try, which removes no other", async () => {

@@ -1,11 +1,11 @@
 import type { Database, Statements } from "../connection/database.ts";
-import { commlogMarker, escapeLike } from "../encounter.ts";
+import { commlogMarker, escapeLike, sealIn, sealOf } from "../encounter.ts";
 import { holdsAny, type PerioToothPlan, type SiteValues } from "./plan/perioReadings.ts";
 import type { PerioExamItem } from "./plan/planItems.ts";
 
 /**
  * Writes the readings as one exam, in place of what an earlier push of the same chart left in it. Answers how many rows
- * of each kind were found again.
+ * of each kind were found again. The same readings once more change nothing: staff may have corrected them since.
  */
 export async function writePerioItem(
   database: Database,
@@ -14,9 +14,11 @@ export async function writePerioItem(
 ): Promise<string> {
   const marker = commlogMarker(sessionId, "perio");
   const measures = teeth.flatMap(measuresOf);
+  const seal = marker ? sealOf(String(measures)) : "";
   return database.write(async (statements) => {
     if (marker) await deleteDrafts(statements, marker);
     const earlier = marker ? await findMarkedExam(statements, patNum, examDate, marker) : undefined;
+    if (earlier?.seal === seal) return "already present";
     // Nobody's until all of it is there, so that no half of it shows where a table knows no transactions.
     const draft = await statements.insert(
       "INSERT INTO perioexam (PatNum, ExamDate, ProvNum, DateTMeasureEdit, Note) VALUES (0, ?, ?, NOW(), ?)",
@@ -25,16 +27,24 @@ export async function writePerioItem(
     await addMeasures(statements, draft, measures);
     const found = new Set((await readMeasures(statements, draft)).map(String));
     const kept = measures.filter((measure) => found.has(String(measure)));
-    const outcome = `exam ${earlier ?? draft} — ${countByKind(kept, measures)}`;
+    const outcome = `exam ${earlier?.examNum ?? draft} — ${countByKind(kept, measures)}`;
     if (kept.length < measures.length) {
       await deleteExam(statements, draft);
       throw new Error(outcome);
     }
-    if (earlier) {
-      await swapMeasures(statements, earlier, draft);
+    if (marker && earlier) {
+      const { examNum } = earlier;
+      // It gets its seal last: a push that broke off before is none that was done.
+      await replaceInNote(statements, examNum, marker + earlier.seal, marker);
+      await swapMeasures(statements, examNum, draft);
       await deleteExam(statements, draft);
+      await replaceInNote(statements, examNum, marker, marker + seal);
     } else {
-      await statements.change("UPDATE perioexam SET PatNum = ? WHERE PerioExamNum = ?", [patNum, draft]);
+      await statements.change("UPDATE perioexam SET PatNum = ?, Note = CONCAT(Note, ?) WHERE PerioExamNum = ?", [
+        patNum,
+        seal,
+        draft,
+      ]);
     }
     return outcome;
   }, marker !== null);
@@ -54,13 +64,22 @@ async function findMarkedExam(
   patNum: string,
   examDate: string,
   marker: string,
-): Promise<string | undefined> {
-  const [exam] = await statements.rows<{ examNum: string }>(
-    `SELECT PerioExamNum AS examNum FROM perioexam WHERE PatNum = ? AND ExamDate = ? AND Note LIKE ?
+): Promise<{ examNum: string; seal: string } | undefined> {
+  const [exam] = await statements.rows<{ examNum: string; note: string }>(
+    `SELECT PerioExamNum AS examNum, Note AS note FROM perioexam WHERE PatNum = ? AND ExamDate = ? AND Note LIKE ?
      ORDER BY PerioExamNum DESC LIMIT 1`,
     [patNum, examDate, `%${escapeLike(marker)}%`],
   );
-  return exam?.examNum;
+  return exam && { examNum: exam.examNum, seal: sealIn(exam.note.split(marker)[1] ?? "") };
+}
+
+/** What staff wrote beside it stays. */
+async function replaceInNote(statements: Statements, examNum: string, old: string, text: string): Promise<void> {
+  await statements.change("UPDATE perioexam SET Note = REPLACE(Note, ?, ?) WHERE PerioExamNum = ?", [
+    old,
+    text,
+    examNum,
+  ]);
 }
 
 const COLUMNS = "SequenceType, IntTooth, ToothValue, MBvalue, Bvalue, DBvalue, MLvalue, Lvalue, DLvalue";

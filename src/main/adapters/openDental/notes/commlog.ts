@@ -1,5 +1,5 @@
 import type { Database, Statements } from "../connection/database.ts";
-import { commlogMarker, escapeLike } from "../encounter.ts";
+import { commlogMarker, escapeLike, sealIn } from "../encounter.ts";
 import { rowOfId, toWallClock } from "../values.ts";
 import { CUT_SHORT, type NoteToFile, sealOfNote, standsWhole, stillHolds, wasCutShort } from "./noteText.ts";
 
@@ -71,7 +71,7 @@ export async function findMarkedEntry(
   // Staff may have pasted the whole text once more below.
   const [above, ...rest] = body.split(marker);
   const below = rest.join(marker);
-  const [seal] = /^( #[0-9a-f]{6})?/.exec(below) ?? [""];
+  const seal = sealIn(below);
   const isCorrected = seal !== "" && seal !== sealOfNote(above + marker);
   return { commlogNum, body, seal, added: below.slice(seal.length), isTheirs: isCorrected || Boolean(Signature) };
 }
