@@ -393,11 +393,13 @@ describe("open times, read from the screen", () => {
 });
 
 describe("findings, charted on screen", () => {
-  const plan = { patNum: "101", items: [{ id: "26-crown" }, { id: "36-filling" }] } as OdontogramWritePlan;
+  const finding = { conditions: ["crown"], context: {} };
+  const plan = { patNum: "101", items: [{ id: "26-crown", finding }, { id: "36-filling" }] } as OdontogramWritePlan;
 
   it("stand in the chart", async () => {
     expect(await adapter.chartOdontogramOnScreen(plan)).toMatchObject({ success: true, attempted: 2, completed: 2 });
-    expect(changesInPms().slice(-2)).toMatchObject(plan.items);
+    expect(changesInPms().slice(-2)).toEqual(["26-crown", "36-filling"].map((id) => expect.objectContaining({ id })));
+    expect(changesInPms().at(-2)).not.toHaveProperty("finding");
     expect((painted()[0] as RunningState).steps[0]?.title).toBe("Charting 2 findings into Open Dental");
     expect(painted().at(-1)).toMatchObject({ detail: "2 of 2 items written on-screen; verifying…" });
   });

@@ -52,7 +52,9 @@ async function enterFindings(pms: ScreenPms, screen: PmsScreen, plan: Odontogram
   const options = await beginStep(screen, { id: "chart-write", title });
   const planPath = join(chartsTempDir(), `corvane_od_writeplan_${process.pid}_${Date.now()}.json`);
   try {
-    writeWhole(planPath, JSON.stringify(plan), 0o600);
+    // Only the database lane judges codes that staff chose: the engine's file has no such field.
+    const text = JSON.stringify(plan, (field, value) => (field === "finding" ? undefined : value));
+    writeWhole(planPath, text, 0o600);
     return await runChartOdontogramWorkflow({
       ...options,
       planPath,
