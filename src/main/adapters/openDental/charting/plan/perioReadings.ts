@@ -33,10 +33,9 @@ export function readPerio(tooth: OdontogramTooth): { exam: Omit<PerioToothPlan, 
     ...(holdsAny(cells) && { furcation: cells }),
   };
   const found = holdsAny([...probing, ...gm, ...cells]) || mobility > 0 || bleedingFlags.some((signs) => signs > 0);
-  const attachmentAlone = sites.filter(({ attachment, margin }) => attachment !== null && margin === null);
   return {
     exam: found ? exam : null,
-    lines: [...listed("CAL recorded", attachmentAlone), ...unmapped.map(furcationInWords)],
+    lines: [...listed("CAL recorded", sites.flatMap(attachmentUntold)), ...unmapped.map(furcationInWords)],
   };
 }
 
@@ -50,7 +49,7 @@ export function perioInWords(tooth: OdontogramTooth): string[] {
   const seen = Object.entries(SITE_SIGNS).flatMap(([name, sign]) =>
     listed(
       name,
-      sites.filter(({ signs }) => signs & sign),
+      sites.flatMap((site) => (site.signs & sign ? [site.name] : [])),
     ),
   );
   return [
@@ -84,8 +83,14 @@ function readSites({ probing, gm, cal }: OdontogramTooth): Site[] {
   });
 }
 
-function listed(name: string, sites: Site[]): string[] {
-  return sites.length > 0 ? [`${name} (${sites.map((site) => site.name).join(",")})`] : [];
+/** An exam has no place for the attachment: Open Dental adds it up from depth and margin. */
+function attachmentUntold({ name, depth, margin, attachment }: Site): string[] {
+  const isTold = attachment === null || (depth !== null && margin === attachment - depth);
+  return isTold ? [] : [`${name}:${attachment}`];
+}
+
+function listed(name: string, sites: string[]): string[] {
+  return sites.length > 0 ? [`${name} (${sites})`] : [];
 }
 
 /** Furcations by every name that their places go by. Open Dental keeps the mesial and distal ones with the lingual. */

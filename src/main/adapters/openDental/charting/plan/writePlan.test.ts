@@ -184,9 +184,9 @@ it("takes a perio exam from the readings, and what no exam holds as lines", () =
   const { items } = compile({
     teeth: {
       3: {
-        probing: { MB: { mm: 4, bop: true, plaque: true }, B: "–", DL: { bop: true } },
-        cal: { MB: 7, L: { mm: 5 } },
-        gm: { DB: -2 },
+        probing: { MB: { mm: 4, bop: true, plaque: true }, B: "–", ML: 3, DL: { bop: true } },
+        cal: { MB: 7, DB: 1, ML: 9, L: { mm: 5 } },
+        gm: { DB: -2, ML: 1 },
         furcations: { MB: 2, m: "1", ML: 2, X: 1, B: 0 },
       },
       5: { probing: { L: { bop: true } } },
@@ -194,7 +194,7 @@ it("takes a perio exam from the readings, and what no exam holds as lines", () =
     },
   });
   expect(items.map(({ sourceLabel }) => sourceLabel)).toEqual([
-    "CAL recorded (L)",
+    "CAL recorded (DB:1,ML:9,L:5)",
     "Furcation X1",
     "Perio exam — 2 teeth",
   ]);
@@ -205,10 +205,10 @@ it("takes a perio exam from the readings, and what no exam holds as lines", () =
       teeth: [
         {
           intTooth: 3,
-          probing: [4, null, null, null, null, null],
+          probing: [4, null, null, 3, null, null],
           bleeding: [1, 0, 0, 0, 0, 1],
           bleedingFlags: [5, 0, 0, 0, 0, 1],
-          gm: [3, null, -2, null, null, null],
+          gm: [3, null, -2, 1, null, null],
           furcation: [2, null, null, 2, null, null],
         },
         { intTooth: 5, probing: none, bleeding: [0, 0, 0, 0, 1, 0], bleedingFlags: [0, 0, 0, 0, 1, 0] },
