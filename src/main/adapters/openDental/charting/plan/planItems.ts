@@ -103,12 +103,12 @@ export function itemsOf(sessionId: string) {
       sourceLabel: label,
       skipReason: "already in Open Dental",
     }),
-    fallback: (label: string, tooth?: number): FallbackNoteItem => ({
+    fallback: (label: string, tooth?: number, noteText = label): FallbackNoteItem => ({
       id: mkId("fallback-note", tooth ?? "x", slug(label)),
       kind: "fallback-note",
       ...(tooth && { toothUni: tooth }),
       sourceLabel: label,
-      noteText: tooth ? `${label} (#${tooth})` : label,
+      noteText,
     }),
   };
 }

@@ -180,6 +180,19 @@ it.each([
   expect(item).toMatchObject({ toothUni: universal });
 });
 
+it("names teeth in the note as the clinic counts them", () => {
+  const surfaces = { lingual: ["onlay", "caries"], mesial: ["gold"] };
+  const tooth = { flags: { missing: true }, flagStatus: { missing: "planned" }, surfaces, notes: "Hurts on #14" };
+  const { items } = compile({ teeth: { 26: tooth } }, "FDI", buildConditionMap([]));
+  expect(items.map((item) => [item.sourceLabel, item.kind === "fallback-note" && item.noteText])).toEqual([
+    ["Extraction planned", "Extraction planned (tooth 26)"],
+    ["onlay L on #14", "onlay L (tooth 26)"],
+    ["caries L on #14", "caries L (tooth 26)"],
+    ["gold (M)", "gold (M) (tooth 26)"],
+    ["Hurts on #14", "Hurts on #14 (tooth 26)"],
+  ]);
+});
+
 it("takes a perio exam from the readings, and what no exam holds as lines", () => {
   const { items } = compile({
     teeth: {

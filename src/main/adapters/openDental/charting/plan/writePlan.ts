@@ -40,7 +40,7 @@ export function compileWritePlan(
   { dxCaries, ...chartOf }: PlanOptions,
 ): OdontogramWritePlan {
   const make = itemsOf(chartOf.sessionId);
-  const practice = { map, dxCaries };
+  const practice = { map, dxCaries, notation };
   const chart = readOdontogram(odontogramJson);
   const teeth = chartedTeeth(chart, notation);
   const exam = teeth.flatMap(examinedTooth);
@@ -48,7 +48,7 @@ export function compileWritePlan(
     ...teeth.flatMap((charted) =>
       charted.toothUni === null
         ? linesOfTooth(charted).map((line) => make.fallback(line))
-        : itemsOfTooth(charted.tooth, charted.toothUni, practice, make),
+        : itemsOfTooth(charted, charted.toothUni, practice, make),
     ),
     ...psrLines(chart).map((line) => make.fallback(line)),
     ...prostheses(chart, map, make),
@@ -86,7 +86,7 @@ function chartedTeeth({ teeth }: OdontogramData, notation: Notation): ChartedToo
 }
 
 function itemsOfTooth(
-  tooth: OdontogramTooth,
+  { key, tooth }: ChartedTooth,
   toothUni: number,
   practice: Practice,
   make: ItemsOfChart,
@@ -94,41 +94,54 @@ function itemsOfTooth(
   const isAnterior = isAnteriorUni(toothUni);
   const jaw = toothUni <= 16 ? "upper" : "lower";
   const context = { isAnterior, isPremolar: isPremolarUni(toothUni), jaw } as const;
-  const findings = toothFindings(tooth, ` on #${toothUni}`, isAnterior);
+  const on = ` on #${toothUni}`;
+  // To a clinic that counts teeth by FDI, Open Dental's number would name another tooth.
+  const byFdi = practice.notation === "FDI";
+  const name = byFdi ? `tooth ${key}` : `#${toothUni}`;
+  const note = (label: string, line = label) => make.fallback(label, toothUni, `${line} (${name})`);
   const lines = [...(isGap(tooth) ? [] : readPerio(tooth).lines), ...notesOf(tooth)];
   return [
-    ...missingTooth(tooth, toothUni, make),
-    ...findings.map((finding) =>
-      finding.known ? make.skipped(toothUni, finding.label) : treatment(finding, toothUni, context, practice, make),
-    ),
-    ...lines.map((line) => make.fallback(line, toothUni)),
+    ...missingTooth(tooth, toothUni, make, note),
+    ...toothFindings(tooth, on, isAnterior).map((finding) => {
+      if (finding.known) return make.skipped(toothUni, finding.label);
+      const { line } = finding;
+      return treatment(finding, toothUni, context, practice, make) ?? note(line, byFdi ? line.replace(on, "") : line);
+    }),
+    ...lines.map((line) => note(line)),
   ];
 }
 
-function missingTooth(tooth: OdontogramTooth, toothUni: number, make: ItemsOfChart): WritePlanItem[] {
+function missingTooth(
+  tooth: OdontogramTooth,
+  toothUni: number,
+  make: ItemsOfChart,
+  note: (label: string) => WritePlanItem,
+): WritePlanItem[] {
   const state = toothState(tooth);
   if (state === "there") return [];
   if (tooth.flagSource?.missing === "pms") return [make.skipped(toothUni, `Missing #${toothUni}`)];
-  return [state === "leaving" ? make.fallback("Extraction planned", toothUni) : make.missing(toothUni)];
+  return [state === "leaving" ? note("Extraction planned") : make.missing(toothUni)];
 }
 
 /** What the practice has of its own to chart with. */
 interface Practice {
   map: ConditionMap;
   dxCaries?: number;
+  notation: Notation;
 }
 
+/** Undefined where the practice has no code for it. */
 function treatment(
-  { label, line, procStatus, conditions, surf, isOnImplant }: NewFinding,
+  { label, procStatus, conditions, surf, isOnImplant }: NewFinding,
   tooth: number,
   toothContext: ResolveContext,
   { map, dxCaries }: Practice,
   make: ItemsOfChart,
-): WritePlanItem {
+): WritePlanItem | undefined {
   const finding = { conditions, context: { ...toothContext, isOnImplant, surfaceCount: surf.length } };
   const resolved = conditions.map((condition) => map.resolve(condition, finding.context));
   const code = resolved.find((found) => found !== null);
-  if (!code) return make.fallback(line, tooth);
+  if (!code) return undefined;
   const charted = { label, finding, code, procStatus, tooth, surf };
   if (procStatus !== PROC_STATUS_CN || !dxCaries) return make.procedure(charted);
   return make.procedure({ ...charted, label: `${label}, Dx Caries`, dx: dxCaries });
