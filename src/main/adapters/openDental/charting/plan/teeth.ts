@@ -34,8 +34,8 @@ function surfLetter(surface: string, isAnterior: boolean): string | undefined {
       return "D";
     case "lingual":
       return "L";
+    // Claims leave out an F on a back tooth.
     case "facial":
-      return "F";
     case "buccal":
       return isAnterior ? "F" : "B";
     case "incisal":

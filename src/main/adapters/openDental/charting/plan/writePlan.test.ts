@@ -3,24 +3,34 @@ import { buildConditionMap } from "./conditionMap.ts";
 import type { Notation } from "./teeth.ts";
 import { compileWritePlan, fallbackNoteText } from "./writePlan.ts";
 
+const mapOf = (list: [procCode: string, descript: string, paintType: number, treatArea?: number][]) =>
+  buildConditionMap(
+    list.map(([procCode, descript, paintType, treatArea = 2], index) => {
+      return { codeNum: index + 1, procCode, descript, abbrDesc: "", procCat: 0, treatArea, paintType };
+    }),
+  );
+
 /** A practice without codes for sealants and onlays. */
-const codes = buildConditionMap(
-  (
-    [
-      ["CRN", "Crown", 8],
-      ["RCT", "Root canal", 3],
-      ["AMA1", "Amalgam, 1 surface", 5],
-      ["AMA3", "Amalgam, 3 surfaces", 5],
-      ["CMP", "Composite", 6],
-      ["PON", "Bridge pontic", 10],
-      ["RET", "Bridge retainer", 10],
-      ["DENU", "Denture, upper", 12],
-      ["WTCH", "Watch", 15],
-    ] as const
-  ).map(([procCode, descript, paintType], index) => {
-    return { codeNum: index + 1, procCode, descript, abbrDesc: "", procCat: 0, treatArea: 2, paintType };
-  }),
-);
+const codes = mapOf([
+  ["CRN", "Crown", 8],
+  ["RCT", "Root canal", 3],
+  ["AMA1", "Amalgam, 1 surface", 5],
+  ["AMA3", "Amalgam, 3 surfaces", 5],
+  ["CMP", "Composite", 6],
+  ["PON", "Bridge pontic", 10],
+  ["RET", "Bridge retainer", 10],
+  ["DENU", "Denture, upper", 12],
+  ["WTCH", "Watch", 15],
+]);
+
+const byJaw = mapOf([
+  ["CRNU", "Upper crown", 8],
+  ["CRNL", "Lower crown", 8],
+  ["CMP", "Composite", 6],
+  ["DENU", "Full denture, upper", 12, 6],
+  ["DENL", "Full denture, lower", 12, 6],
+  ["DENP", "Partial denture", 12, 7],
+]);
 
 function compile(chart: object, notation: Notation = "Universal", map = codes) {
   const chartOf = { patNum: "101", sessionId: "s1", encounterDate: "2026-03-02", dxCaries: 12 };
@@ -55,10 +65,18 @@ describe("one tooth", () => {
     [
       "surfaces of one material and state together",
       {
-        surfaces: { distal: ["amalgam"], mesial: ["amalgam"], occlusal: ["amalgam"], buccal: ["amalgam", "gold"] },
+        surfaces: {
+          distal: ["amalgam"],
+          mesial: ["amalgam"],
+          occlusal: ["amalgam"],
+          buccal: ["amalgam", "gold"],
+          lingual: ["inlay"],
+        },
         surfaceStatus: { buccal: "planned" },
+        surfaceSource: { mesial: "corvane", lingual: "pms" },
       },
       [
+        "skipped: lingual on #3",
         "AMA3 3 MOD: amalgam MOD on #3",
         "AMA1 1 B: amalgam B on #3 — planned (TP)",
         "note: gold (B) — planned (TP) (#3)",
@@ -125,9 +143,17 @@ describe("one tooth", () => {
     expect(planned({ teeth: { 3: tooth } })).toEqual(items);
   });
 
-  it("has letters by where it stands", () => {
-    const surfaces = { buccal: ["composite"], occlusal: ["composite"] };
-    expect(planned({ teeth: { 8: { surfaces } } })).toEqual(["CMP 3 IF: composite IF on #8"]);
+  it.each([
+    [8, "CRNU", "IF"],
+    [14, "CRNU", "OB"],
+    [19, "CRNL", "OB"],
+    [27, "CRNL", "IF"],
+  ])("has codes and letters by where it stands: #%d", (tooth, code, letters) => {
+    const surfaces = { facial: ["composite"], buccal: ["composite"], occlusal: ["composite"] };
+    expect(planned({ teeth: { [tooth]: { flags: { crown: true }, surfaces } } }, "Universal", byJaw)).toEqual([
+      `${code} 3: Crown on #${tooth}`,
+      `CMP 3 ${letters}: composite ${letters} on #${tooth}`,
+    ]);
   });
 
   it("is never charted with a code that the practice lacks", () => {
@@ -246,6 +272,15 @@ it("takes the mouth's findings after the teeth's", () => {
   expect(fallbackNoteText(plan)).toBe(
     "Chart items not natively representable in Open Dental: Sealant (#30); PSR UR:3* UA:0; Prosthesis (lower).",
   );
+});
+
+it("charts a denture in its jaw where it is for a whole one", () => {
+  const prosthesis = { upper: { type: "Full" }, lower: { type: "Full" }, "lower left": { type: "Partial" } };
+  expect(planned({ prosthesis }, "Universal", byJaw)).toEqual([
+    "DENU 3 U: Full (upper)",
+    "DENL 3 L: Full (lower)",
+    "DENP 3: Partial (lower left)",
+  ]);
 });
 
 it("takes an empty text for an empty chart, and refuses one that is cut off or of another make", () => {

@@ -178,13 +178,19 @@ function psrLines({ psr }: OdontogramData): string[] {
   return sextants.length > 0 ? [`PSR ${sextants.join(" ")}`] : [];
 }
 
+const TREAT_AREA_ARCH = 6;
+
 function prostheses({ prosthesis }: OdontogramData, map: ConditionMap, make: ItemsOfChart): WritePlanItem[] {
   return Object.entries(prosthesis ?? {}).flatMap(([arch, worn]) => {
     if (!worn) return [];
     const label = `${worn.type ?? "Prosthesis"} (${arch})`;
-    const condition = /upper|maxill/i.test(arch) ? "prosthesis-upper" : "prosthesis-lower";
+    const isUpper = /upper|maxill/i.test(arch);
+    const condition = isUpper ? "prosthesis-upper" : "prosthesis-lower";
     const finding = { conditions: [condition], context: { denture: label } } as const;
     const code = map.resolve(condition, finding.context);
-    return code ? make.procedure({ label, finding, code, procStatus: PROC_STATUS_EC, arch }) : make.fallback(label);
+    if (!code) return make.fallback(label);
+    // Without its jaw Open Dental doesn't draw it.
+    const surf = code.treatArea === TREAT_AREA_ARCH ? (isUpper ? "U" : "L") : "";
+    return make.procedure({ label, finding, code, procStatus: PROC_STATUS_EC, arch, surf });
   });
 }
