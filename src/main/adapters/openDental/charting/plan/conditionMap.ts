@@ -16,7 +16,7 @@ export interface ConditionResolution {
   descript: string;
   paintType: number;
   treatArea: number;
-  /** Found by how it is drawn, or only by its words. */
+  /** Drawn as what was charted, or found only by its number or its words. */
   confidence: "paint-type" | "keyword";
 }
 
