@@ -2,8 +2,12 @@
 export const PROC_STATUS_TP = 1;
 export const PROC_STATUS_C = 2;
 export const PROC_STATUS_EC = 3;
+/** There before, and done elsewhere. */
+export const PROC_STATUS_EO = 4;
 export const PROC_STATUS_DELETED = 6;
 export const PROC_STATUS_CN = 7;
+/** Planned, in a treatment plan that isn't the active one. */
+export const PROC_STATUS_TPI = 8;
 
 /** Planned, done in this visit, or there before. */
 export function procStatusFor(status: unknown): number {

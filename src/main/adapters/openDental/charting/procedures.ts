@@ -1,155 +1,139 @@
 import type { Database, Statements, Value } from "../connection/database.ts";
-import { PROC_STATUS_C, PROC_STATUS_CN, PROC_STATUS_EC, PROC_STATUS_TP } from "../procStatus.ts";
-import { EMPTY_DATE, rowNumber } from "../values.ts";
+import { ifRefused } from "../connection/exchange.ts";
+import { insertRow } from "../connection/schema.ts";
+import { PROC_STATUS_C, PROC_STATUS_TP } from "../procStatus.ts";
+import { EMPTY_DATE } from "../values.ts";
+import type { ChartedVisit } from "./chartedVisit.ts";
+import { readRows } from "./chartRows.ts";
 import type { ProcedureItem } from "./plan/planItems.ts";
+import { findStanding, type Standing } from "./standing.ts";
 
-export interface ChartedVisit {
-  patNum: string;
-  provNum: string;
-  /** "YYYY-MM-DD". */
-  day: string;
-  /** "0" when the visit has no appointment. */
-  aptNum: string;
-  /** Rows of the chart that stand for findings of this push already. */
-  usedRows: Set<string>;
-}
-
-interface ProcedureRow {
-  procNum: string;
-  procStatus: number;
-  procFee: number;
-  aptNum: string;
-}
-
-/** Writes a finding as a procedure, unless the day's chart has it. Answers what there is to say about it. */
+/** Writes a finding as a procedure, unless one stands for it in the chart. Answers what there is to say about it. */
 export async function writeProcItem(
   database: Database,
   visit: ChartedVisit,
   item: ProcedureItem,
 ): Promise<string | undefined> {
-  const written = await database.write(async (statements) => {
-    const rows = await findRows(statements, visit, item);
-    const row = rowFor(
-      item.procStatus,
-      rows.filter(({ procNum }) => !visit.usedRows.has(procNum)),
-    );
-    if (!row) return { procNum: await addRow(statements, visit, item) };
-    const { procNum, procStatus } = row;
-    if (procStatus === item.procStatus) return { procNum, detail: "already present" };
-    if (procStatus === PROC_STATUS_C) {
-      if (item.procStatus === PROC_STATUS_TP) throw new Error("already completed in Open Dental");
-      return { procNum, detail: "already present" };
-    }
-    await changeStatus(statements, visit, item, row);
-    return { procNum, detail: "status updated" };
-  });
-  visit.usedRows.add(written.procNum);
-  return written.detail;
+  const { procNum, detail } = await database.write((statements) => standOrWrite(statements, visit, item));
+  visit.usedRows.add(procNum);
+  return detail;
 }
 
-/** Whether the chart has the procedure with that status on that day. */
+/** Whether the chart has a procedure that stands for the finding. */
 export async function hasProcedure(
   statements: Statements,
   visit: Pick<ChartedVisit, "patNum" | "day">,
   item: ProcedureItem,
 ): Promise<boolean> {
-  const rows = await findRows(statements, visit, item);
-  return rows.some(({ procStatus }) => procStatus === item.procStatus);
+  return findStanding(await readRows(statements, visit, item), visit, item)?.means === "stands";
 }
 
-function findRows(
+/** Answers the row that is the finding now. */
+async function standOrWrite(
   statements: Statements,
-  { patNum, day }: Pick<ChartedVisit, "patNum" | "day">,
+  visit: ChartedVisit,
   item: ProcedureItem,
-): Promise<ProcedureRow[]> {
-  return statements.rows<ProcedureRow>(
-    `SELECT ProcNum AS procNum, ProcStatus AS procStatus, ProcFee AS procFee, AptNum AS aptNum FROM procedurelog
-     WHERE PatNum = ? AND CodeNum = ? AND ToothNum = ? AND Surf = ? AND ProcDate = ? AND ProcStatus IN (1, 2, 3, 7)
-     ORDER BY ProcNum DESC`,
-    [patNum, item.codeNum, toothOf(item), item.surf ?? "", day],
-  );
-}
-
-/** The row of the same status, else one that was completed, else one that was planned, else the newest. */
-function rowFor(status: number, rows: ProcedureRow[]): ProcedureRow | undefined {
-  const open = rows.filter((row) => mayTake(status, row));
-  const having = (wanted: number) => open.find(({ procStatus }) => procStatus === wanted);
-  return having(status) ?? having(PROC_STATUS_C) ?? having(PROC_STATUS_TP) ?? open[0];
-}
-
-/** A condition is never a treatment's row, and what was there before is not the work that staff priced or scheduled. */
-function mayTake(status: number, { procStatus, procFee, aptNum }: ProcedureRow): boolean {
-  if (status === PROC_STATUS_EC && procStatus === PROC_STATUS_TP) return !procFee && !rowNumber(aptNum);
-  return (procStatus === PROC_STATUS_CN) === (status === PROC_STATUS_CN);
+): Promise<{ procNum: string; detail?: string }> {
+  const rows = await readRows(statements, visit, item);
+  const unused = rows.filter(({ procNum }) => !visit.usedRows.has(procNum));
+  const standing = findStanding(unused, visit, item);
+  if (!standing) return { procNum: await addRow(statements, visit, item) };
+  const { row, means } = standing;
+  if (means === "becomes it") {
+    await changeRow(statements, visit, item, standing);
+    return { procNum: row.procNum, detail: "status updated" };
+  }
+  if (means !== "stands") throw new Error(means.refusal);
+  const isOlder = row.status === PROC_STATUS_C && row.day !== visit.day;
+  return {
+    procNum: row.procNum,
+    detail: isOlder ? `completed on ${row.day} already` : "already present",
+  };
 }
 
 async function addRow(statements: Statements, visit: ChartedVisit, item: ProcedureItem): Promise<string> {
   const columns = {
     PatNum: visit.patNum,
     CodeNum: item.codeNum,
-    ToothNum: toothOf(item),
+    ToothNum: String(item.toothUni ?? ""),
     Surf: item.surf ?? "",
-    ProvNum: visit.provNum,
-    ProcDate: visit.day,
-    DateEntryC: visit.day,
     UnitQty: 1,
     Dx: item.dx ?? 0,
-    ...(await statusColumns(statements, visit, item)),
+    ...(await stateColumns(statements, visit, item, { codeNum: item.codeNum })),
   };
-  const procNum = await statements.insert(
-    `INSERT INTO procedurelog (${Object.keys(columns)}) VALUES (${Object.keys(columns).map(() => "?")})`,
-    Object.values(columns),
-  );
-  const kept = await findRows(statements, visit, item);
-  if (!kept.some((row) => row.procNum === procNum && row.procStatus === item.procStatus)) {
+  const procNum = await insertRow(statements, "procedurelog", columns);
+  if (!(await readsBack(statements, procNum, columns))) {
     await statements.change("DELETE FROM procedurelog WHERE ProcNum = ?", [procNum]);
     throw new Error("did not read back");
   }
   return procNum;
 }
 
-async function changeStatus(
+/** Staff's code and fee stay, unless the filling that was done is another than they planned. */
+async function changeRow(
   statements: Statements,
   visit: ChartedVisit,
   item: ProcedureItem,
-  { procNum, procFee }: ProcedureRow,
+  { row, otherFilling, covered }: Standing,
 ): Promise<void> {
-  const columns = await statusColumns(statements, visit, item, procFee);
-  // Staff may complete it at this very moment.
+  for (const { procNum } of covered) await changeUnlessCompleted(statements, procNum, { AptNum: "0" });
+  const { codeNum, surf = "" } = item;
+  const state = await stateColumns(statements, visit, item, otherFilling ? { codeNum } : row);
+  const columns = otherFilling ? { ...state, CodeNum: codeNum, Surf: surf, ProcFee: state.ProcFee || row.fee } : state;
+  await changeUnlessCompleted(statements, row.procNum, columns);
+  if (!(await readsBack(statements, row.procNum, columns))) throw new Error("status update did not read back");
+}
+
+/** Staff may complete it at this very moment. */
+async function changeUnlessCompleted(statements: Statements, procNum: string, columns: Columns): Promise<void> {
   await statements.change(
     `UPDATE procedurelog SET ${Object.keys(columns).map((column) => `${column} = ?`)}
      WHERE ProcNum = ? AND ProcStatus <> ${PROC_STATUS_C}`,
     [...Object.values(columns), procNum],
   );
-  const [row] = await statements.rows<{ procStatus: number }>(
-    "SELECT ProcStatus AS procStatus FROM procedurelog WHERE ProcNum = ?",
-    [procNum],
-  );
-  if (row?.procStatus !== item.procStatus) throw new Error("status update did not read back");
 }
 
-/**
- * What changes with the status: a completed procedure has a fee, an appointment and a day on which it was done. A fee that
- * was agreed when it was planned holds.
- */
-async function statusColumns(
+async function readsBack(statements: Statements, procNum: string, columns: Columns): Promise<boolean> {
+  const rows = await statements.rows(
+    `SELECT ProcNum FROM procedurelog WHERE ${["ProcNum", ...Object.keys(columns)].join(" = ? AND ")} = ?`,
+    [procNum, ...Object.values(columns)],
+  );
+  return rows.length > 0;
+}
+
+type Columns = Record<string, Value>;
+
+/** What changes with the status. Planned work has its fee at once, since Open Dental completes it at that. */
+async function stateColumns(
   statements: Statements,
-  { patNum, provNum, aptNum, day }: ChartedVisit,
-  { codeNum, procStatus }: ProcedureItem,
-  agreedFee = 0,
-): Promise<Record<string, Value>> {
-  const completed = procStatus === PROC_STATUS_C;
+  visit: ChartedVisit,
+  { procStatus }: ProcedureItem,
+  { codeNum, fee = 0 }: { codeNum: string | number; fee?: number },
+): Promise<Columns & { ProcFee: number }> {
+  const isPlanned = procStatus === PROC_STATUS_TP;
+  const isCompleted = procStatus === PROC_STATUS_C;
+  const { provNum, clinicNum } = isCompleted ? visit.ofTreatment : visit.ofFindings;
+  const usualFee = () => feeFor(statements, codeNum, visit.patNum, provNum);
   return {
     ProcStatus: procStatus,
-    ProcFee: completed ? agreedFee || (await feeFor(statements, codeNum, patNum, provNum)) : 0,
-    AptNum: completed ? aptNum : "0",
-    DateComplete: completed ? day : EMPTY_DATE,
-    DateTP: procStatus === PROC_STATUS_TP ? day : EMPTY_DATE,
+    ProcFee: isPlanned || isCompleted ? fee || (await usualFee()) : 0,
+    AptNum: (isCompleted && visit.aptNum) || "0",
+    ProvNum: provNum,
+    ClinicNum: clinicNum,
+    ProcDate: visit.day,
+    DateEntryC: visit.day,
+    DateComplete: isCompleted ? visit.day : EMPTY_DATE,
+    DateTP: isPlanned ? visit.day : EMPTY_DATE,
   };
 }
 
 /** By the patient's fee schedule, else the provider's; the fee for the whole practice comes first. 0 without one. */
-async function feeFor(statements: Statements, codeNum: number, patNum: string, provNum: string): Promise<number> {
+async function feeFor(
+  statements: Statements,
+  codeNum: string | number,
+  patNum: string,
+  provNum: string,
+): Promise<number> {
   const [fee] = await statements
     .rows<{ amount: number }>(
       `SELECT Amount AS amount FROM fee
@@ -159,10 +143,6 @@ async function feeFor(statements: Statements, codeNum: number, patNum: string, p
        ORDER BY ClinicNum, ProvNum LIMIT 1`,
       [codeNum, patNum, provNum],
     )
-    .catch(() => []);
+    .catch(ifRefused([]));
   return Math.max(0, fee?.amount ?? 0);
-}
-
-function toothOf({ toothUni }: ProcedureItem): string {
-  return String(toothUni ?? "");
 }

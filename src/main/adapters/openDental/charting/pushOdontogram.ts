@@ -6,18 +6,17 @@ import type {
 } from "../../../../shared/records/writes.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Database } from "../connection/database.ts";
-import { ifRefused } from "../connection/exchange.ts";
 import { toLocalYmd } from "../encounter.ts";
 import { pushNote } from "../notes/pushNote.ts";
-import { resolveVisitAppointment } from "../notes/visitAppointment.ts";
 import { findRecordOwner } from "../recordOwner.ts";
 import { rowOfId } from "../values.ts";
+import { type ChartedVisit, findVisit } from "./chartedVisit.ts";
 import { writePerioItem } from "./perioExam.ts";
 import { buildConditionMap } from "./plan/conditionMap.ts";
 import type { WritePlanItem } from "./plan/planItems.ts";
 import { compileWritePlan, fallbackNoteText, type OdontogramWritePlan } from "./plan/writePlan.ts";
 import { discoverDiagnosisDefs, discoverProcedureCodes } from "./practiceCodes.ts";
-import { type ChartedVisit, hasProcedure, writeProcItem } from "./procedures.ts";
+import { hasProcedure, writeProcItem } from "./procedures.ts";
 import { hasToothInitial, writeToothInitialItem } from "./toothInitials.ts";
 
 /**
@@ -32,7 +31,6 @@ export async function pushOdontogram(
   const plan = await compileOdontogramPlan(database, patientExternalId, payload);
   if ("error" in plan) return nothingCharted("direct-db", plan.error);
   const noteText = fallbackNoteText(plan);
-  const inNote = plan.items.filter((item) => item.kind === "fallback-note");
   const skipped = plan.items.filter((item) => item.kind === "skipped");
   const result = {
     lane: "direct-db",
@@ -43,16 +41,15 @@ export async function pushOdontogram(
 
   if (payload.previewOnly) {
     const toCome = { ok: true, verified: false, detail: "appended to the note" };
-    const fallback = inNote.map((item) => outcomeOf(item, toCome));
+    const fallback = linesOfNote(plan).map((item) => outcomeOf(item, toCome));
     const planItems = plan.items.map(previewOf);
     return { ...result, ok: true, preview: true, written: [], fallback, verifiedAll: false, planItems };
   }
 
-  const visit = await visitOf(database, plan, payload).catch((error) => ({ error: messageOf(error) }));
+  const visit = await findVisit(database, plan, payload).catch((error) => ({ error: messageOf(error) }));
   if ("error" in visit) return nothingCharted("direct-db", visit.error);
   const written = await writeItems(database, visit, plan);
-  const noted = noteText && (await fileFallbackNote(database, plan, payload, noteText));
-  const fallback = noted ? inNote.map((item) => outcomeOf(item, noted)) : [];
+  const fallback = noteText ? await fileFallbackNote(database, plan, payload, noteText) : [];
   const outcomes = [...written, ...fallback];
   return {
     ...result,
@@ -146,47 +143,29 @@ function writeItem(
     case "toothinitial-missing":
       return writeToothInitialItem(database, visit.patNum, item);
     case "perio-exam":
-      return writePerioItem(database, { ...visit, sessionId }, item);
+      return writePerioItem(database, { ...visit, ...visit.ofFindings, sessionId }, item);
     default:
       return null;
   }
 }
 
-async function visitOf(
-  database: Database,
-  { patNum, encounterDate }: OdontogramWritePlan,
-  { appointmentExternalId, encounterStartsAt }: OdontogramPayload,
-): Promise<ChartedVisit> {
-  const appointment = await resolveVisitAppointment(database, patNum, {
-    encounterDate,
-    appointmentExternalId,
-    encounterStartsAt,
-  }).catch(ifRefused(null));
-  const provNum = (await findProvider(database, patNum).catch(ifRefused(null))) ?? "0";
-  return { patNum, provNum, day: encounterDate, aptNum: appointment?.aptNum ?? "0", usedRows: new Set() };
-}
-
-/** The patient's own provider, else the practice's first. */
-async function findProvider(database: Database, patNum: string): Promise<string> {
-  const [found] = await database.rows<{ provNum: string }>(
-    `SELECT COALESCE(NULLIF((SELECT PriProv FROM patient WHERE PatNum = ?), 0), MIN(ProvNum), 0) AS provNum
-     FROM provider`,
-    [patNum],
-  );
-  return found?.provNum ?? "0";
-}
-
 async function fileFallbackNote(
   database: Database,
-  { patNum, sessionId, encounterDate }: OdontogramWritePlan,
+  plan: OdontogramWritePlan,
   { encounterStartsAt }: OdontogramPayload,
   body: string,
-) {
+): Promise<WriteItemOutcome[]> {
+  const { patNum, sessionId, encounterDate } = plan;
   const source = { adapterId: "open-dental", sessionId } as const;
   const filed = await pushNote(database, patNum, { encounterDate, encounterStartsAt, body, lane: "chart", source });
-  return filed.ok
+  const outcome = filed.ok
     ? { ok: true, verified: filed.verified, detail: "written to the chart note" }
     : { ok: false, verified: false, detail: "note write failed — finding not recorded" };
+  return linesOfNote(plan).map((item) => outcomeOf(item, outcome));
+}
+
+function linesOfNote({ items }: OdontogramWritePlan): WritePlanItem[] {
+  return items.filter(({ kind }) => kind === "fallback-note");
 }
 
 function outcomeOf(

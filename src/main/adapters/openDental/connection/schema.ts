@@ -101,14 +101,16 @@ export async function insertRow(
   statements: Statements,
   table: string,
   columns: Record<string, Value>,
-  newer: Record<string, Value> = {},
+  newer?: Record<string, Value>,
 ): Promise<string> {
-  const there = await statements.rows<{ name: string }>(
-    "SELECT COLUMN_NAME AS name FROM information_schema.columns WHERE TABLE_SCHEMA = DATABASE() AND TABLE_NAME = ?",
-    [table],
-  );
   const filled = { ...columns };
-  for (const { name } of there) if (name in newer) filled[name] = newer[name] ?? null;
+  if (newer) {
+    const there = await statements.rows<{ name: string }>(
+      "SELECT COLUMN_NAME AS name FROM information_schema.columns WHERE TABLE_SCHEMA = DATABASE() AND TABLE_NAME = ?",
+      [table],
+    );
+    for (const { name } of there) if (name in newer) filled[name] = newer[name] ?? null;
+  }
   return statements.insert(
     `INSERT INTO ${table} (${Object.keys(filled)}) VALUES (${Object.keys(filled).map(() => "?")})`,
     Object.values(filled),

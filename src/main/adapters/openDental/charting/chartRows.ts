@@ -1,0 +1,51 @@
+import type { Statements } from "../connection/database.ts";
+import { PROC_STATUS_EC, PROC_STATUS_EO, PROC_STATUS_TP, PROC_STATUS_TPI } from "../procStatus.ts";
+import type { ChartedVisit } from "./chartedVisit.ts";
+import type { ProcedureCodeInfo } from "./plan/fittingCodes.ts";
+import type { ProcedureItem } from "./plan/planItems.ts";
+
+/** A procedure of the chart, whoever wrote it. */
+export interface ChartRow {
+  procNum: string;
+  codeNum: string;
+  code: ProcedureCodeInfo;
+  surf: string;
+  status: number;
+  day: string;
+  fee: number;
+  aptNum: string;
+  /** Empty as Open Dental leaves dates empty, like the next. */
+  plannedOn: string;
+  /** Stays when the row is deleted. */
+  completedOn: string;
+  /** Entered by a program, and by nobody of the staff. */
+  isOurs: boolean;
+}
+
+/** Open Dental also knows where work was done, and which treatment plan is the active one. */
+const AS_CHARTED: Record<number, number> = { [PROC_STATUS_EO]: PROC_STATUS_EC, [PROC_STATUS_TPI]: PROC_STATUS_TP };
+
+/** All that the chart has on the finding's tooth; for a denture, all that is on no tooth. */
+export async function readRows(
+  statements: Statements,
+  { patNum, aptNum }: Pick<ChartedVisit, "patNum" | "aptNum">,
+  { toothUni, codeNum }: ProcedureItem,
+): Promise<ChartRow[]> {
+  // All columns, since an old Open Dental has no SecUserNumEntry. There a price counts as staff's.
+  const rows = await statements.rows<Omit<ChartRow & ProcedureCodeInfo, "code"> & { SecUserNumEntry?: string }>(
+    `SELECT pl.*, pl.ProcNum AS procNum, pl.CodeNum AS codeNum, pl.Surf AS surf, pl.ProcStatus AS status, pl.ProcDate AS day,
+       pl.ProcFee AS fee, pl.AptNum AS aptNum, pl.DateTP AS plannedOn, pl.DateComplete AS completedOn,
+       pc.ProcCode AS procCode, COALESCE(pc.Descript, '') AS descript, COALESCE(pc.AbbrDesc, '') AS abbrDesc,
+       pc.ProcCat AS procCat, pc.TreatArea AS treatArea, pc.PaintType AS paintType
+     FROM procedurelog pl JOIN procedurecode pc ON pc.CodeNum = pl.CodeNum
+     WHERE pl.PatNum = ? AND pl.ToothNum = ?
+     ORDER BY pl.AptNum = ? DESC, pl.CodeNum = ? DESC, pl.ProcNum DESC`,
+    [patNum, String(toothUni ?? ""), aptNum ?? null, codeNum],
+  );
+  return rows.map((row) => ({
+    ...row,
+    code: { ...row, codeNum: Number(row.codeNum) },
+    status: AS_CHARTED[row.status] ?? row.status,
+    isOurs: row.SecUserNumEntry === undefined ? !row.fee : row.SecUserNumEntry === "0",
+  }));
+}
