@@ -16,7 +16,7 @@ beforeAll(async () => {
   await addRow(practice, "fee", { CodeNum: METAL, FeeSched: 1, Amount: 990 });
 });
 beforeEach(async () => {
-  for (const table of ["procedurelog", "appointment"]) await practice.change(`DELETE FROM ${table}`, []);
+  for (const table of ["procedurelog", "appointment", "claimproc"]) await practice.change(`DELETE FROM ${table}`, []);
 });
 afterAll(() => practice.close());
 
@@ -152,8 +152,23 @@ describe("a filling of three surfaces", () => {
 
 describe("work that is done", () => {
   const done = { 3: flagged("completed", "crown", "rct") };
+  const estimates = async () => {
+    const columns = "ClaimProcNum, ProcNum, InsSubNum, PlanNum, Status, ProvNum, ClinicNum, ProcDate, DedEst";
+    return (await all("claimproc", columns)).map((row) => Object.values(row).slice(1));
+  };
+
   beforeAll(async () => {
     await practice.change("UPDATE patient SET ClinicNum = 2 WHERE PatNum = 101", []);
+    // The third pays the dentist by the head, and of the last there is no more than a number.
+    for (const [PlanNum, PlanType] of [
+      [1, ""],
+      [2, null],
+      [3, "c"],
+    ] as const) {
+      await addRow(practice, "insplan", { PlanNum, PlanType });
+      await addRow(practice, "inssub", { InsSubNum: PlanNum + 10, PlanNum });
+    }
+    for (const InsSubNum of [11, 12, 13, 99]) await addRow(practice, "patplan", { PatNum: 101, InsSubNum });
   });
 
   it("is its appointment's, and the patient's without one, as all else is", async () => {
@@ -170,6 +185,44 @@ describe("work that is done", () => {
     for (const table of ["appointment", "procedurelog"]) await practice.change(`DELETE FROM ${table}`, []);
     await push(done);
     expect(await all("procedurelog", "DISTINCT AptNum, ProvNum, ClinicNum")).toEqual([ofPatient]);
+  });
+
+  it("can be claimed from each plan that takes claims", async () => {
+    await addVisit({ ProvNum: 2, ClinicNum: 3 });
+    const rootCanal = await addProcedure({ CodeNum: 104, ToothNum: "3", ProcStatus: 1 });
+    // Open Dental's own estimate of the plan, and what the insurer was asked before.
+    for (const Status of [6, 2]) {
+      const asPlanned = { ProcNum: rootCanal, InsSubNum: 11, PlanNum: 1, Status, ProvNum: 1, DedEst: 50 };
+      await addRow(practice, "claimproc", asPlanned);
+    }
+    await push({ 5: flagged("planned", "crown"), 12: flagged("existing", "crown") });
+    expect(await estimates()).toHaveLength(2);
+    for (const _ of ["first", "again"]) {
+      await push(done);
+      const crown = (await all("procedurelog", "ProcNum")).at(-1)?.ProcNum;
+      expect(await estimates()).toEqual([
+        [rootCanal, 11, 1, 6, 2, 3, DAY, 50],
+        [rootCanal, 11, 1, 2, 1, 0, "0001-01-01", 50],
+        [crown, 11, 1, 6, 2, 3, DAY, -1],
+        [crown, 12, 2, 6, 2, 3, DAY, -1],
+        [rootCanal, 12, 2, 6, 2, 3, DAY, -1],
+      ]);
+    }
+    // The first has paid, and the patient has another insurer since.
+    await practice.change("DELETE FROM claimproc WHERE InsSubNum = 12", []);
+    await practice.change("UPDATE claimproc SET Status = 1", []);
+    await push(done);
+    expect(await estimates()).toHaveLength(3);
+  });
+
+  it("stands though its estimates can't be added, which the answer tells and the next push makes good", async () => {
+    const crown = { 3: flagged("completed", "crown") };
+    await practice.change("RENAME TABLE claimproc TO gone", []);
+    const detail = expect.stringMatching(/^insurance claims leave it out, .*claimproc/);
+    expect(await push(crown)).toEqual([{ ok: true, detail }]);
+    await practice.change("RENAME TABLE gone TO claimproc", []);
+    expect(await push(crown)).toEqual(["already present"]);
+    expect(await estimates()).toHaveLength(2);
   });
 
   it("needs no column that an old Open Dental lacks", async () => {

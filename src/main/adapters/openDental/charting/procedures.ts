@@ -1,3 +1,4 @@
+import { messageOf } from "../../../base/log.ts";
 import type { Database, Statements, Value } from "../connection/database.ts";
 import { ifRefused } from "../connection/exchange.ts";
 import { insertRow } from "../connection/schema.ts";
@@ -5,18 +6,28 @@ import { PROC_STATUS_C, PROC_STATUS_TP } from "../procStatus.ts";
 import { EMPTY_DATE } from "../values.ts";
 import type { ChartedVisit } from "./chartedVisit.ts";
 import { readRows } from "./chartRows.ts";
+import { completeEstimates } from "./estimates.ts";
 import type { ProcedureItem } from "./plan/planItems.ts";
 import { findStanding, type Standing } from "./standing.ts";
 
-/** Writes a finding as a procedure, unless one stands for it in the chart. Answers what there is to say about it. */
-export async function writeProcItem(
-  database: Database,
-  visit: ChartedVisit,
-  item: ProcedureItem,
-): Promise<string | undefined> {
-  const { procNum, detail } = await database.write((statements) => standOrWrite(statements, visit, item));
+export interface Written {
+  /** False when insurance claims would leave it out. */
+  verified: boolean;
+  /** What there is to say about it. */
+  detail?: string;
+}
+
+/** Writes a finding as a procedure, unless one stands for it in the chart. */
+export async function writeProcItem(database: Database, visit: ChartedVisit, item: ProcedureItem): Promise<Written> {
+  const { procNum, day, detail } = await database.write((statements) => standOrWrite(statements, visit, item));
   visit.usedRows.add(procNum);
-  return detail;
+  if (item.procStatus !== PROC_STATUS_C || day !== visit.day) return { verified: true, detail };
+  try {
+    await database.write((statements) => completeEstimates(statements, procNum));
+    return { verified: true, detail };
+  } catch (error) {
+    return { verified: false, detail: `insurance claims leave it out, as its estimate failed: ${messageOf(error)}` };
+  }
 }
 
 /** Whether the chart has a procedure that stands for the finding. */
@@ -28,25 +39,26 @@ export async function hasProcedure(
   return findStanding(await readRows(statements, visit, item), visit, item)?.means === "stands";
 }
 
-/** Answers the row that is the finding now. */
+/** Answers the row that is the finding now, and its day. */
 async function standOrWrite(
   statements: Statements,
   visit: ChartedVisit,
   item: ProcedureItem,
-): Promise<{ procNum: string; detail?: string }> {
+): Promise<{ procNum: string; day: string; detail?: string }> {
   const rows = await readRows(statements, visit, item);
   const unused = rows.filter(({ procNum }) => !visit.usedRows.has(procNum));
   const standing = findStanding(unused, visit, item);
-  if (!standing) return { procNum: await addRow(statements, visit, item) };
+  if (!standing) return { procNum: await addRow(statements, visit, item), day: visit.day };
   const { row, means } = standing;
   if (means === "becomes it") {
     await changeRow(statements, visit, item, standing);
-    return { procNum: row.procNum, detail: "status updated" };
+    return { procNum: row.procNum, day: visit.day, detail: "status updated" };
   }
   if (means !== "stands") throw new Error(means.refusal);
   const isOlder = row.status === PROC_STATUS_C && row.day !== visit.day;
   return {
     procNum: row.procNum,
+    day: row.day,
     detail: isOlder ? `completed on ${row.day} already` : "already present",
   };
 }

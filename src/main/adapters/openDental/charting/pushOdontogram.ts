@@ -16,7 +16,7 @@ import { buildConditionMap } from "./plan/conditionMap.ts";
 import type { WritePlanItem } from "./plan/planItems.ts";
 import { compileWritePlan, fallbackNoteText, type OdontogramWritePlan } from "./plan/writePlan.ts";
 import { discoverDiagnosisDefs, discoverProcedureCodes } from "./practiceCodes.ts";
-import { hasProcedure, writeProcItem } from "./procedures.ts";
+import { hasProcedure, type Written, writeProcItem } from "./procedures.ts";
 import { hasToothInitial, writeToothInitialItem } from "./toothInitials.ts";
 
 /**
@@ -123,7 +123,7 @@ async function writeItems(
     const writing = writeItem(database, visit, plan.sessionId, item);
     if (!writing) continue;
     const outcome = await writing.then(
-      (detail) => ({ ok: true, verified: true, detail }),
+      (done) => ({ ok: true, ...done }),
       (error) => ({ ok: false, verified: false, detail: messageOf(error) }),
     );
     written.push(outcomeOf(item, outcome));
@@ -136,14 +136,15 @@ function writeItem(
   visit: ChartedVisit,
   sessionId: string,
   item: WritePlanItem,
-): Promise<string | undefined> | null {
+): Promise<Written> | null {
+  const asVerified = (detail?: string) => ({ verified: true, detail });
   switch (item.kind) {
     case "procedurelog":
       return writeProcItem(database, visit, item);
     case "toothinitial-missing":
-      return writeToothInitialItem(database, visit.patNum, item);
+      return writeToothInitialItem(database, visit.patNum, item).then(asVerified);
     case "perio-exam":
-      return writePerioItem(database, { ...visit, ...visit.ofFindings, sessionId }, item);
+      return writePerioItem(database, { ...visit, ...visit.ofFindings, sessionId }, item).then(asVerified);
     default:
       return null;
   }
