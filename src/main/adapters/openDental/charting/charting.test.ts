@@ -81,6 +81,29 @@ describe("a chart", () => {
     expect(after).toEqual(before);
   });
 
+  it("leaves nothing in its note that is no longer so, unless staff have changed or signed it", async () => {
+    const leaving = { 3: { flags: { missing: true }, flagStatus: { missing: "planned" } } };
+    const gone = { 3: { flags: { missing: true } } };
+    const note = async () => String((await all("commlog", "Note"))[0]?.Note);
+    const planned = expect.stringContaining("Extraction planned (#3)");
+    await push(leaving);
+    for (const data of ["", "{}"]) await push(gone, { data });
+    expect(await note()).toEqual(planned);
+    for (const change of ["Note = CONCAT('No. ', Note)", "Signature = 'c2lnbmVk'"]) {
+      await practice.change(`UPDATE commlog SET ${change}`, []);
+      expect(await push(gone)).toMatchObject({ ok: true, fallback: [] });
+      expect(await note()).toEqual(planned);
+      await practice.change("DELETE FROM commlog", []);
+      await push(leaving);
+    }
+    for (const _ of ["first", "again"]) {
+      await push(gone);
+      expect(await note()).toMatch(/^\[corvane-id:s1-chart\] #\w{6}$/);
+    }
+    await push(leaving);
+    expect(await note()).toEqual(planned);
+  });
+
   it("with all kinds of findings in all states changes nothing when it comes again, and little at the next visit", async () => {
     const flags = ["crown", "rct", "implant", "bridge", "sealant", "watch"];
     const materials = ["amalgam", "composite", "inlay", "caries"];

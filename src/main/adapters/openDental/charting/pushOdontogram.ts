@@ -6,14 +6,15 @@ import type {
 } from "../../../../shared/records/writes.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Database } from "../connection/database.ts";
-import { toLocalYmd } from "../encounter.ts";
+import { commlogMarker, toLocalYmd } from "../encounter.ts";
+import { emptyNote } from "../notes/commlog.ts";
 import { pushNote } from "../notes/pushNote.ts";
 import { findRecordOwner } from "../recordOwner.ts";
 import { rowOfId } from "../values.ts";
 import { type ChartedVisit, findVisit } from "./chartedVisit.ts";
 import { writePerioItem } from "./perioExam.ts";
 import { buildConditionMap } from "./plan/conditionMap.ts";
-import type { WritePlanItem } from "./plan/planItems.ts";
+import { itemsOf, type WritePlanItem } from "./plan/planItems.ts";
 import { compileWritePlan, fallbackNoteText, type OdontogramWritePlan } from "./plan/writePlan.ts";
 import { discoverDiagnosisDefs, discoverProcedureCodes } from "./practiceCodes.ts";
 import { hasProcedure, type Written, writeProcItem } from "./procedures.ts";
@@ -49,7 +50,9 @@ export async function pushOdontogram(
   const visit = await findVisit(database, plan, payload).catch((error) => ({ error: messageOf(error) }));
   if ("error" in visit) return nothingCharted("direct-db", visit.error);
   const written = await writeItems(database, visit, plan);
-  const fallback = noteText ? await fileFallbackNote(database, plan, payload, noteText) : [];
+  const fallback = noteText
+    ? await fileFallbackNote(database, plan, payload, noteText)
+    : await emptyEarlierNote(database, plan, payload);
   const outcomes = [...written, ...fallback];
   return {
     ...result,
@@ -167,6 +170,24 @@ async function fileFallbackNote(
 
 function linesOfNote({ items }: OdontogramWritePlan): WritePlanItem[] {
   return items.filter(({ kind }) => kind === "fallback-note");
+}
+
+/** What an earlier push of the chart had to note is no longer so. A chart that came empty says nothing of that. */
+async function emptyEarlierNote(
+  database: Database,
+  { patNum, sessionId }: OdontogramWritePlan,
+  { data }: OdontogramPayload,
+): Promise<WriteItemOutcome[]> {
+  const marker = commlogMarker(sessionId, "chart");
+  const isEmpty = !/\w/.test(data);
+  if (!marker || isEmpty) return [];
+  try {
+    await emptyNote(database, patNum, marker);
+    return [];
+  } catch (error) {
+    const detail = `could not be emptied: ${messageOf(error)}`;
+    return [outcomeOf(itemsOf(sessionId).fallback("Earlier chart note"), { ok: false, verified: false, detail })];
+  }
 }
 
 function outcomeOf(

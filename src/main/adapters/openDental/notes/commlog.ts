@@ -37,6 +37,13 @@ export async function fileInCommlog(
   }, marker !== null);
 }
 
+/** Takes a note back when nothing is left for it to say, unless staff have signed or corrected it. */
+export async function emptyNote(database: Database, patNum: string, marker: string): Promise<void> {
+  const entry = await findMarkedEntry(database, patNum, marker);
+  if (!entry?.seal || entry.isTheirs) return;
+  await fileInCommlog(database, patNum, { text: marker, marker, when: new Date() });
+}
+
 function addEntry(statements: Statements, patNum: string, text: string, when: Date): Promise<string> {
   return statements.insert(
     `INSERT INTO commlog (PatNum, CommDateTime, CommType, Mode_, SentOrReceived, Note, DateTStamp)
