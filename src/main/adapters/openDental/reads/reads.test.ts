@@ -214,7 +214,10 @@ describe("a chart", () => {
     const note = { PatNum: 110, ProcNum: 305 };
     await addRow(practice, "procnote", { ...note, EntryDateTime: `${dayFromToday(0)} 08:00:00`, Note: "Better now." });
     await addRow(practice, "procnote", { ...note, EntryDateTime: `${dayFromToday(0)} 09:00:00`, Note: "  " });
-    await addRow(practice, "procedurelog", { PatNum: 110, CodeNum: 101, ProcStatus: 6 });
+    // Done elsewhere, and deleted.
+    for (const ProcStatus of [4, 6]) {
+      await addRow(practice, "procedurelog", { PatNum: 110, CodeNum: 101, ProcStatus });
+    }
     const chart = await getPatientChart(practice, "110");
     expect(chart.procedures.map(({ procNum, note: said }) => [procNum, said])).toEqual([
       ["306", undefined],
