@@ -146,7 +146,7 @@ describe("the web app's page", () => {
 });
 
 describe("the settings window", () => {
-  it("shows and changes the settings, and leaves the database's own block alone", async () => {
+  it("shows and changes the settings, and leaves alone what has requests of its own", async () => {
     await using program = await startProgram({
       settings: { appearance: { agentOverlay: "card", cursorRing: false }, directDb: { writesAllowed: false } },
     });
@@ -159,11 +159,14 @@ describe("the settings window", () => {
     expect(await wholeScreen.isChecked()).toBe(false);
     await wholeScreen.check();
     await settings.getByText("Saved").waitFor();
-    await main.evaluate(() => window.corvaneTarnel.saveSettings({ directDb: { writesAllowed: true } }));
+    const approvals = { kinds: { booking: { grantedAt: "2026-01-01" } } };
+    const given = { directDb: { writesAllowed: true }, approvals };
+    await main.evaluate((patch) => window.corvaneTarnel.saveSettings(patch), given);
     expect(settingsOf(program)).toMatchObject({
       appearance: { agentOverlay: "agent", cursorRing: false },
       directDb: { writesAllowed: false },
     });
+    expect(settingsOf(program)).not.toHaveProperty("approvals");
   });
 });
 

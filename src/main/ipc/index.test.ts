@@ -105,7 +105,7 @@ test("each page gets through on its own channels alone", async ({ onTestFinished
 test("only a press on the overlay itself counts as one", async () => {
   const pressed = vi.fn();
   presses.on("answer", pressed);
-  await pageAt(WEB_APP).send("ANSWER_AUTOMATION", { choice: "Approve" });
+  await pageAt(WEB_APP, "main").send("ANSWER_AUTOMATION", { choice: "Approve" });
   await pageAt("", "overlay").send("ANSWER_AUTOMATION", { choice: "Approve" });
   presses.off("answer", pressed);
   expect(pressed.mock.calls).toEqual([

@@ -26,8 +26,8 @@ import { handle } from "./handle.ts";
 export function handleProgramRequests(): void {
   handle({
     GET_SETTINGS: () => getSettings(),
-    // These two have requests of their own, which check what a save would not.
-    SAVE_SETTINGS: ({ patch: { directDb: _directDb, appTarget: _appTarget, ...patch } }) => {
+    // These have requests of their own, which check what a save would not.
+    SAVE_SETTINGS: ({ patch: { directDb: _directDb, appTarget: _appTarget, approvals: _approvals, ...patch } }) => {
       const saved = saveSettings(patch);
       syncMicGuardWithSettings();
       alignLoginItem();
