@@ -37,8 +37,12 @@ const state = () => page.evaluate(() => window.corvaneTarnel.askAnythingGetState
 
 /** Asks past the page's own chat, which still shows the cards. */
 function ask(...replies: Reply[]) {
+  return askFor("Please", ...replies);
+}
+
+function askFor(message: string, ...replies: Reply[]) {
   program.webApp.model.script(...replies, { says: "That's all." });
-  return page.evaluate(() => window.corvaneTarnel.askAnything("Please"));
+  return page.evaluate((words) => window.corvaneTarnel.askAnything(words), message);
 }
 
 const overlayIsGone = () => program.until("the overlay to go", async () => (await program.desk()).windows.length === 1);
@@ -186,12 +190,13 @@ describe("a clinician asks", () => {
     await everythingIsBack(program);
   });
 
-  it("with a grant for this task until the chat ends, and one for good until it is revoked", async () => {
+  it("with a grant for this task until the chat ends, and one for what they ask for until it is revoked", async () => {
     const moved = { steps: [{ toolResultPeek: "Rescheduled the appointment." }] };
     const asked = async (to: string, answer: string, onOverlay = false) => {
       const reply = ask(moveCrownSeating(to));
       const overlay = await approvalOnOverlay(program, page);
       await pressLast(onOverlay ? overlay : page, answer);
+      await card().waitFor({ state: "detached" });
       await overlayIsGone();
       return reply;
     };
@@ -200,7 +205,9 @@ describe("a clinician asks", () => {
     await press("New chat");
     expect(await asked("2034-01-04T09:00", "Always for moving visits on this computer")).toMatchObject(moved);
     await press("New chat");
-    expect(await ask(moveCrownSeating("2034-01-05T09:00"))).toMatchObject(moved);
+    const again = moveCrownSeating("2034-01-05T09:00");
+    expect(await askFor("She called: move her to the 5th", again)).toMatchObject(moved);
+    await asked("2040-01-01T09:00", "Decline");
     const { approvals } = JSON.parse(readFileSync(join(program.userData, "settings.json"), "utf8"));
     expect(approvals).toEqual({ kinds: { reschedule: { grantedAt: expect.any(String), grantedBy: "Dr. Gagnon" } } });
 

@@ -55,10 +55,13 @@ export function createApprovalGate(services: Services) {
   }
 
   return {
-    /** Whether the change may be made. Without a grant, only `decide` and `clear` end the wait. */
-    async require(draft: ApprovalDraft): Promise<boolean> {
+    /**
+     * Whether the change may be made. Without a grant, only `decide` and `clear` end the wait. A lasting grant covers
+     * only what the person has asked for.
+     */
+    async require(draft: ApprovalDraft, isAskedFor = true): Promise<boolean> {
       const ask = askFor(makeId(), draft);
-      if (forThisTask.has(ask.kind) || loadGrants().has(ask.kind)) return true;
+      if (forThisTask.has(ask.kind) || (isAskedFor && loadGrants().has(ask.kind))) return true;
       return new Promise<boolean>((settle) => {
         pending.set(ask.id, { ask, settle });
         publish(ask);

@@ -1,6 +1,7 @@
 // The one gate that every change of the clinician's assistant waits at.
 import type { ApprovalAsk, ApprovalDecision, ApprovedKind } from "../../../shared/channels/clinic/askAnything.ts";
 import { getSettings, saveSettings } from "../../base/settings.ts";
+import { type Change, isAskedFor } from "./changeKinds.ts";
 import { type ApprovalDraft, createApprovalGate } from "./createApprovalGate.ts";
 
 let approvalSink: { publish(ask: ApprovalAsk): void } | null = null;
@@ -21,8 +22,14 @@ export function setAskAnythingApprovalSink(sink: typeof approvalSink): void {
  * No, while nobody could be asked; and no for a question that was voided while its tool still looked things up, which
  * must neither bring a card into the next chat nor pass on a grant.
  */
-export async function requireAskAnythingApproval(draft: ApprovalDraft, voided: AbortSignal): Promise<boolean> {
-  return approvalSink !== null && !voided.aborted && approvalGate.require(draft);
+export async function requireAskAnythingApproval(
+  draft: ApprovalDraft,
+  voided: AbortSignal,
+  asked: string[] = [],
+  onScreen?: Change,
+): Promise<boolean> {
+  if (!approvalSink || voided.aborted) return false;
+  return approvalGate.require(draft, isAskedFor(draft.kind, asked, onScreen));
 }
 
 export function announceHandoff(draft: ApprovalDraft): void {

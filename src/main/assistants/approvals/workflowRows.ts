@@ -17,7 +17,11 @@ const NAMED_PATIENT = RegExp(`\\bpatient:? ${fullName(WORD)}`, "u");
 const ANY_NAME = RegExp(`(?<!\\p{L})${fullName(NAME_WORD)}`, "u");
 /** "Change his insurance from Blue Cross to Sun Life" */
 const FROM_OR_TO = RegExp(`\\b(?:from|to) ${WORD}(?:,? ${WORD})*`, "gu");
-const NO_NAME = RegExp(`^(?:${[...WEEKDAYS, ...MONTHS, "Request", "Resolved", "Anything"].join("|")})[ ,]`);
+/** As in "Book Owen Whitford" */
+const ORDER =
+  /\b(?:Add|Archive|Attach|Book|Cancel|Change|Chart|Delete|Enter|Give|Inactivate|Make|Merge|Move|Note|Remove|Reschedule|Schedule|Send|Set|Update) (?=\p{Lu})/gu;
+const DAY = RegExp(`\\b(?:${WEEKDAYS.join("|")}|(?:${MONTHS.join("|")})(?= \\d))\\b`, "g");
+const NO_NAME = RegExp(`^(?:${[...MONTHS, "Request", "Resolved", "Anything"].join("|")})[ ,]`);
 const PATIENT_NUMBER =
   /(?:(?<!\b(?:tooth|teeth|op|operatory|room|chair) ?)#|\bchart(?: number| no\.?| #)? ?|\bpatient (?:number|id|#) ?)(\d{1,10})\b/i;
 
@@ -30,14 +34,17 @@ interface Words {
 }
 
 /** All that the engine is told, the workflow's name among it, and what can be picked out of it. */
-export function approvalRowsForWorkflow(words: Words, name?: string): ApprovalRow[] {
-  return [...filledRows({ Request: words.userRequest, Details: words.resolved, Workflow: name }), ...factsIn(words)];
+export function approvalRowsForWorkflow({ userRequest = "", resolved = "" }: Words, name?: string): ApprovalRow[] {
+  return [
+    ...filledRows({ Request: userRequest, Details: resolved, Workflow: name }),
+    ...factsIn({ userRequest, resolved }),
+    ...filledRows({ Procedures: extractProcedures(`${resolved} ${userRequest}`) }),
+  ];
 }
 
 /** What was resolved holds over what was said. */
 export function factsIn({ userRequest = "", resolved = "" }: Words): ApprovalRow[] {
   const find = <T>(extract: (text: string) => T | null) => extract(resolved) ?? extract(userRequest);
-  const both = `${resolved} ${userRequest}`;
   const patient = find(extractPatient);
   return filledRows({
     Patient: patient?.number ? `${patient.name} · #${patient.number}` : patient?.name,
@@ -45,8 +52,7 @@ export function factsIn({ userRequest = "", resolved = "" }: Words): ApprovalRow
     Date: find(everyMention(extractDate)),
     Time: find(everyMention(extractTime)),
     Provider: find(extractProvider),
-    Operatory: extractOperatory(both),
-    Procedures: extractProcedures(both),
+    Operatory: extractOperatory(`${resolved} ${userRequest}`),
   });
 }
 
@@ -63,7 +69,7 @@ function everyMention(extract: Extract): Extract {
 export function extractPatient(text: string): { name: string; number?: string; dob?: string } | null {
   const line = oneLine(text);
   // A blank alone would join the words on both sides of the other name into one.
-  const withoutOthers = line.replace(DOCTOR, ";").replace(FROM_OR_TO, ";");
+  const withoutOthers = [DOCTOR, FROM_OR_TO, ORDER, DAY].reduce((rest, other) => rest.replace(other, ";"), line);
   const name = (NAMED_PATIENT.exec(withoutOthers) ?? ANY_NAME.exec(withoutOthers))?.[1];
   if (!name || NO_NAME.test(name)) return null;
   return { name, number: PATIENT_NUMBER.exec(line)?.[1], dob: [...line.matchAll(BIRTH_DATE)][0]?.[1] };
@@ -85,6 +91,10 @@ export function extractProcedures(text: string): string | null {
   const codes = text.match(/\bD\d{4}\b/gi)?.map((code) => code.toUpperCase()) ?? [];
   const [, afterColon, inParentheses] = /\bprocedures?\s*(?::([^;.]+)|\(([^)]+)\))/i.exec(text) ?? [];
   const listed = (afterColon ?? inParentheses)?.trim();
-  const named = listed ? [listed] : (text.match(PROCEDURE_WORDS)?.map((word) => word.toLowerCase()) ?? []);
-  return [...new Set([...codes, ...named])].slice(0, 6).join(", ") || null;
+  return [...new Set([...codes, ...(listed ? [listed] : procedureWordsIn(text))])].slice(0, 6).join(", ") || null;
+}
+
+/** Those that are known, also from a list in which anything may stand. */
+export function procedureWordsIn(text: string): string[] {
+  return text.match(PROCEDURE_WORDS)?.map((word) => word.toLowerCase()) ?? [];
 }

@@ -147,8 +147,9 @@ export class Answer {
   #contextOf(toolName: string): AskToolContext {
     return {
       adapterId: this.#adapterId,
+      asked: this.#question.asked,
       voided: this.#question.voided,
-      onWrite: () => this.#question.changedBy.add(toolName),
+      onWrite: () => this.#question.noteChange(toolName),
       onRunStart: (run) => this.#emit({ kind: "run", run }),
       onRunEnd: (runId) => unheeded(() => this.#options.onRunEnd?.(runId)),
     };

@@ -130,6 +130,27 @@ it("no call runs twice but a read after a write, and six repeats end the questio
   expect(openDental.updateAppointment).toHaveBeenCalledTimes(1);
 });
 
+it("a lasting grant holds for what the person has asked for since the last change, and not in an earlier chat", async () => {
+  saveSettings({ approvals: { kinds: { reschedule: { grantedAt: "2026" } } } });
+  const publish = vi.fn(({ id }) => approveAskAnythingTool(id, true));
+  setAskAnythingApprovalSink({ publish });
+  const cardsFor = async (message: string, ...days: number[]) => {
+    publish.mockClear();
+    const move = (day: number): [string, object] => [
+      "reschedule_appointment",
+      { appointment_external_id: "2", new_starts_at: `2033-05-0${day}T10:00` },
+    ];
+    webApp.model.script({ calls: days.map(move) }, { says: "Done." });
+    await advisor.ask(message);
+    return publish.mock.calls.length;
+  };
+  await cardsFor("Move Ann to the 3rd");
+  expect(await cardsFor("Yes, in the morning", 3, 4, 5)).toBe(2);
+  expect(await cardsFor("Who is coming today?", 6)).toBe(1);
+  advisor.loadConversation([{ role: "user", content: "Move Ann to the 3rd" }]);
+  expect(await cardsFor("Who is coming today?", 7)).toBe(1);
+});
+
 it("a question that fails is taken back, unless it has changed something", async () => {
   expect(await ask(READ, { ...MOVE, breaksOff: true })).toEqual({
     error: "Ask-anything request failed: Anthropic stream error: the reply broke off",

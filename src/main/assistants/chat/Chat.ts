@@ -9,7 +9,7 @@ const CHECK_FIRST = `${WAS_RESET} A change may have been made: check before you 
 
 /** What the chats of both assistants have in common: the conversation, its cost, and one question at a time. */
 export class Chat {
-  #conversation: Conversation = { uiTurns: [], apiMessages: [], sessionCostUsd: 0, turnsUsed: 0 };
+  #conversation = emptyConversation();
   /** Voids the question that is being answered. */
   #answering: AbortController | null = null;
 
@@ -38,7 +38,7 @@ export class Chat {
   }
 
   reset(): void {
-    this.#replace({ uiTurns: [], apiMessages: [], sessionCostUsd: 0, turnsUsed: 0 });
+    this.#replace(emptyConversation());
   }
 
   /** Goes on from an earlier chat. What has been spent stays. */
@@ -49,6 +49,7 @@ export class Chat {
     this.#replace({
       ...this.#conversation,
       uiTurns,
+      turnsAtLastChange: uiTurns.length,
       apiMessages: uiTurns.map(({ role, content }) =>
         role === "user" ? { role, content } : { role: "assistant", content: [{ type: "text", text: content }] },
       ),
@@ -70,4 +71,8 @@ export class Chat {
     this.#answering?.abort();
     this.#answering = null;
   }
+}
+
+function emptyConversation(): Conversation {
+  return { uiTurns: [], apiMessages: [], sessionCostUsd: 0, turnsUsed: 0, turnsAtLastChange: 0 };
 }

@@ -10,6 +10,8 @@ export interface Conversation {
   apiMessages: ModelMessage[];
   sessionCostUsd: number;
   turnsUsed: number;
+  /** How many turns stood there at the last change. What was asked for by then has been done. */
+  turnsAtLastChange: number;
 }
 
 /** One question while it is being answered: what it adds to its conversation, and what it costs. */
@@ -30,6 +32,18 @@ export class Question {
     this.#lane = lane;
     this.#conversation = conversation;
     this.#before = { turns: conversation.uiTurns.length, messages: conversation.apiMessages.length };
+  }
+
+  /** What the person has said since the last change. */
+  get asked(): string[] {
+    const { uiTurns, turnsAtLastChange } = this.#conversation;
+    return uiTurns.slice(turnsAtLastChange).flatMap(({ role, content }) => (role === "user" ? [content] : []));
+  }
+
+  /** The tool has changed something, or may have. */
+  noteChange(toolName: string): void {
+    this.changedBy.add(toolName);
+    this.#conversation.turnsAtLastChange = this.#conversation.uiTurns.length;
   }
 
   /** Puts the question itself into the conversation. */

@@ -5,6 +5,8 @@ import type { ToolInput } from "../../chat/tools.ts";
 
 export interface AskToolContext {
   adapterId: string;
+  /** What the person has said since the last change. */
+  asked: string[];
   /** Aborted once the chat that asked is gone. */
   voided: AbortSignal;
   /** Something has been changed, or may have been. */

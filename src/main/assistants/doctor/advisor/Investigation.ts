@@ -63,10 +63,10 @@ export class Investigation {
   }
 
   async #run({ id, name, input }: ToolUseBlock): Promise<ToolResultBlock> {
-    const { voided, changedBy } = this.#question;
+    const { voided } = this.#question;
     voided.throwIfAborted();
     const result = await runTool(name, input, voided);
-    if (result.ok && result.applied) changedBy.add(name);
+    if (result.ok && result.applied) this.#question.noteChange(name);
     const content = result.ok ? result.content : `ERROR: ${result.error}`;
     this.#question.show({ role: "tool", content, toolName: name, toolResultPeek: peek(content) });
     return { type: "tool_result", tool_use_id: id, content, is_error: !result.ok };

@@ -12,7 +12,7 @@ it("takes the foreground from no run at work, and not at all for a chat that has
   practice.openSoftware("Open Dental");
   const inFront = () => practice.findWindow(practice.getForegroundWindow())?.exe;
   const launch = ({ signal: voided }: AbortController) =>
-    runLaunchPms({}, { adapterId: "open-dental", voided, onWrite() {}, onRunStart() {}, onRunEnd() {} });
+    runLaunchPms({}, { adapterId: "open-dental", asked: [], voided, onWrite() {}, onRunStart() {}, onRunEnd() {} });
   const run = new MouseTurn();
   await run.take();
 

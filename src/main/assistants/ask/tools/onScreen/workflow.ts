@@ -1,5 +1,7 @@
 // Any task that can be said in words, done on screen.
+import type { ChangeKind } from "../../../../../shared/channels/clinic/askAnything.ts";
 import { clip, cut, oneLine } from "../../../../../shared/text.ts";
+import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { mintRunId } from "../../../../watchtower/runIds.ts";
 import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
 import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
@@ -37,14 +39,19 @@ export const runRunPmsWorkflow: Tool = async (input, ctx) => {
   const runner = cuaWriteAdapterFor(ctx.adapterId);
   if (!runner) return unavailable({ success: false }, NO_RUNNER);
   if (writes) {
-    const draft = draftFor(workflow);
+    const { userRequest, resolved } = workflow;
+    const dentists = await dentistsOfSchedule(ctx.adapterId);
+    const change = { workflowName: name, goal: userRequest, resolved, dentists };
+    const draft = draftFor(workflow, classifyChangeKind(change));
     if (draft.kind === "clinic_config") {
       announceHandoff(draft);
       return answered({ success: false, ...HANDED_TO_STAFF });
     }
     // Cut short, "all but the last" would be all.
     if (!fitsGoal(workflow)) throw new Error(TOO_LONG);
-    if (!(await requireAskAnythingApproval(draft, ctx.voided))) return answered({ success: false, ...DECLINED });
+    if (!(await requireAskAnythingApproval(draft, ctx.voided, ctx.asked, change))) {
+      return answered({ success: false, ...DECLINED });
+    }
     ctx.onWrite();
   }
   const run = await launchScreenRun(
@@ -68,14 +75,23 @@ function readWorkflow(input: ToolInput) {
   return { runId: mintRunId(), userRequest, resolved, goal, name, writes: input.writes === true };
 }
 
-function draftFor({ runId, userRequest, resolved, goal, name }: Workflow): ApprovalDraft {
+function draftFor({ runId, userRequest, resolved, goal, name }: Workflow, kind: ChangeKind): ApprovalDraft {
   return {
     toolName: "run_pms_workflow",
     input: { goal, workflow_name: name, writes: true },
     reason: `Do this in your practice software — ${clip(userRequest)}`,
     summary: clip(userRequest, 160),
-    kind: classifyChangeKind({ workflowName: name, goal: userRequest, resolved }),
+    kind,
     rows: approvalRowsForWorkflow(fittedToGoal({ userRequest, resolved }), name),
     runId,
   };
+}
+
+/** By all their names: the model is to name them as the software does. Where that can't be asked, none is known. */
+async function dentistsOfSchedule(adapterId: string): Promise<string[]> {
+  const roster = await adapterRegistry
+    .get(adapterId)
+    .listScheduleRoster?.()
+    .catch(() => undefined);
+  return roster?.providers.flatMap(({ name, abbr = "" }) => [name, abbr]) ?? [];
 }

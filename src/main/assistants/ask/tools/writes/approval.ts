@@ -15,10 +15,11 @@ type Card = Pick<ApprovalDraft, "toolName" | "input" | "reason"> & {
   rows: Record<string, string | undefined>;
 };
 
-export function isApproved({ voided }: AskToolContext, card: Card): Promise<boolean> {
+export function isApproved({ voided, asked }: AskToolContext, card: Card): Promise<boolean> {
   const { toolName, reason, rows } = card;
   const kind = classifyChangeKind({ toolName });
-  return requireAskAnythingApproval({ ...card, kind, summary: clip(reason, 160), rows: filledRows(rows) }, voided);
+  const draft = { ...card, kind, summary: clip(reason, 160), rows: filledRows(rows) };
+  return requireAskAnythingApproval(draft, voided, asked);
 }
 
 /** Fails a write that got no answer. "Not applied" could be untrue, and somebody would send it again. */
