@@ -25,6 +25,16 @@ export function shownText(value: unknown, max = 2000): string {
     .slice(0, max);
 }
 
+/** What shapes the emoji or the letter before it. Latin letters need none, and nobody would see one there. */
+const JOINER =
+  /(?<=\p{Emoji})\ufe0f|(?<=[\p{Emoji}\ufe0f])\u200d(?=\p{Emoji})|(?<=[[\p{L}\p{M}]--\p{Script=Latin}])[\u200c\u200d]/v;
+const UNSEEN = RegExp(`(?!${JOINER.source})[\\p{Default_Ignorable_Code_Point}[\\p{Cc}--[\\t\\n\\r]]]`, "gv");
+
+/** Without the letters that no screen shows. A model reads them all the same. */
+export function withoutUnseen(text: string): string {
+  return text.replace(UNSEEN, "");
+}
+
 export function capitalised(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }

@@ -233,7 +233,7 @@ describe("a question of the model's", () => {
 
   it("takes only one of its options, and waits alone", async () => {
     expect(await put("one", 2, " ")).toEqual(saying("invalid ask_user call"));
-    const waiting = put("x".repeat(100), ..."bcdefg");
+    const waiting = put("x".repeat(100), "b\u200b", ..."cdefg");
     const { id = "", options } = asked[0] ?? {};
     expect(options).toEqual(["x".repeat(80), ..."bcde"]);
     expect(await put("a", "b")).toEqual(saying("already awaiting"));

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { AskUserQuestion } from "../../../shared/channels/clinic/askAnything.ts";
 import { textOr } from "../../../shared/json.ts";
 import { cut } from "../../../shared/text.ts";
-import type { ToolInput } from "../chat/tools.ts";
+import { seenInput, type ToolInput } from "../chat/tools.ts";
 import { type AskToolResult, answered } from "./tools/tool.ts";
 
 type Resolution = { answered: true; choice: string } | { answered: false; note: string };
@@ -20,7 +20,8 @@ export function setAskAnythingQuestionSink(sink: typeof questionSink): void {
   questionSink = sink;
 }
 
-export async function runAskUserQuestion(input: ToolInput): Promise<AskToolResult> {
+export async function runAskUserQuestion(given: ToolInput): Promise<AskToolResult> {
+  const input = seenInput(given);
   const fitted = (text: unknown, max: number) => cut(textOr(text, "").trim(), max).trimEnd();
   const offered = Array.isArray(input.options) ? input.options.map((option) => fitted(option, 80)) : [];
   return answered(await put(fitted(input.question, 300), offered.filter(Boolean).slice(0, 5)));

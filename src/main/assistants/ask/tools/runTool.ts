@@ -1,6 +1,6 @@
 // Which tool does what.
 import { messageOf } from "../../../base/log.ts";
-import type { ToolInput } from "../../chat/tools.ts";
+import { seenInput, type ToolInput } from "../../chat/tools.ts";
 import { runLaunchPms } from "./onScreen/launch.ts";
 import { runRunPmsTask } from "./onScreen/readTask.ts";
 import { runRunPmsWorkflow } from "./onScreen/workflow.ts";
@@ -33,7 +33,7 @@ const TOOLS = new Map<string, Tool>([
 export async function runAskAnythingTool(name: string, input: ToolInput, ctx: AskToolContext): Promise<AskToolResult> {
   if (name === "ask_user") return { ok: false, error: "ask_user is resolved by the advisor loop" };
   try {
-    return (await TOOLS.get(name)?.(input, ctx)) ?? { ok: false, error: `unknown tool: ${name}` };
+    return (await TOOLS.get(name)?.(seenInput(input), ctx)) ?? { ok: false, error: `unknown tool: ${name}` };
   } catch (error) {
     return { ok: false, error: messageOf(error) };
   }

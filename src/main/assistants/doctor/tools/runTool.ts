@@ -3,7 +3,7 @@ import { isJsonObject } from "../../../../shared/json.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
 import { messageOf } from "../../../base/log.ts";
 import { getSettings } from "../../../base/settings.ts";
-import type { ToolInput } from "../../chat/tools.ts";
+import { seenInput, type ToolInput } from "../../chat/tools.ts";
 import { retryDoctorStep, setRuntimeEnvVar } from "./changes.ts";
 import { proposeFix } from "./proposeFix.ts";
 import { inspectChartJsonl, readRecentAssistantLog, readRecentCuaLog } from "./records.ts";
@@ -40,7 +40,7 @@ const WRITE_TOOLS = new Map<string, (input: ToolInput, voided: AbortSignal) => P
 
 /** Never rejects: what a tool throws is its error. `voided` is aborted once the chat that asked is gone. */
 export async function runTool(name: string, given: unknown, voided: AbortSignal): Promise<ToolResult> {
-  const input = isJsonObject(given) ? given : {};
+  const input = isJsonObject(given) ? seenInput(given) : {};
   try {
     const change = await WRITE_TOOLS.get(name)?.(input, voided);
     const answer = change ?? (await READ_TOOLS.get(name)?.(input));

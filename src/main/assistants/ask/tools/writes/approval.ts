@@ -1,6 +1,6 @@
 // What the write tools share: each looks its target up, shows a card, and writes only after a yes.
 import type { Patient } from "../../../../../shared/records/patients.ts";
-import { clip } from "../../../../../shared/text.ts";
+import { clip, withoutUnseen } from "../../../../../shared/text.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
 import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
@@ -35,6 +35,6 @@ export async function patientToWriteFor(
 ): Promise<Patient & { name: string; label: string }> {
   const patient = await adapterRegistry.get(adapterId).getPatient(id);
   if (!patient) throw new Error(`No patient with externalId=${id} on ${adapterId}`);
-  const name = `${patient.firstName} ${patient.lastName}`.trim();
+  const name = withoutUnseen(`${patient.firstName} ${patient.lastName}`).trim();
   return { ...patient, name, label: `${name} · #${patient.externalId}` };
 }
