@@ -65,7 +65,7 @@ export function setDirectDbWritesAllowed(allowed: boolean): { ok: true } {
   return { ok: true };
 }
 
-/** Whether the assistant may change the database with SQL that a person approved. */
+/** Whether the assistant may change the database after a person has approved it. */
 export function directDbWritesAllowed(): boolean {
   return getSettings().directDb?.writesAllowed !== false;
 }

@@ -1,12 +1,14 @@
 // Which rows an admitted write reaches. The statement says only how to find them, and a person approves the rows.
 import { KEY_COLUMN, ownCondition } from "./keyedRows.ts";
-import { type Item, indexOf, is, nameOf, nest, tokenize } from "./tokens.ts";
+import { type Item, indexOf, is, nameOf, nest, type Token, tokenize } from "./tokens.ts";
 
 export interface Reach {
   adds: boolean;
   table: string;
   /** Those that it sets, in small letters. */
   columns: string[];
+  /** What these get, as the statement has it. */
+  values: string;
   /** Reads each row's `mark`, which tells it from others, and its `patient`, by the names of the table's own columns. */
   read(key: string, patient?: string): string;
   /** An UPDATE of the rows with these marks alone, whatever else has come to fit it; an INSERT as it is. */
@@ -22,14 +24,20 @@ export function reachOf(sql: string): Reach | { reason: string } {
   const tokens = tokenize(sql).filter(({ kind }) => kind !== "space");
   const statement = nest(tokens);
   const text: Text = (from, to = statement.length) => sql.slice(statement[from]?.at, statement[to]?.at).trim();
-  if (is(statement[0], "UPDATE")) return reachOfUpdate(statement, text);
-  const isUntold = tokens.some(
-    (token, at) =>
-      token.text.startsWith("@") || is(token, "DEFAULT") || (nameOf(token) === "rand" && is(tokens[at + 1], "(")),
-  );
-  return isUntold
-    ? { reason: "RAND(), DEFAULT and variables are not allowed in an INSERT — its rows are read before it runs" }
-    : reachOfInsert(statement, text);
+  if (tokens.some((token, at) => isUntold(token, tokens[at + 1]))) {
+    return {
+      reason:
+        "RAND(), DEFAULT, LAST_INSERT_ID(), variables and values like 0x31 or b'1' are not allowed — the user approves what is written, and could not tell",
+    };
+  }
+  return is(statement[0], "UPDATE") ? reachOfUpdate(statement, text) : reachOfInsert(statement, text);
+}
+
+/** Read for the card, these are not what is written later, or nobody can read them there. */
+function isUntold(token: Token, next: Token | undefined): boolean {
+  if (token.text.startsWith("@") || is(token, "DEFAULT") || /^0[xb]/i.test(token.text)) return true;
+  if (next?.kind === "string") return is(token, "X", "B");
+  return is(next, "(") && ["rand", "last_insert_id"].includes(nameOf(token) ?? "");
 }
 
 function reachOfUpdate(statement: Item[], text: Text): Reach | { reason: string } {
@@ -50,6 +58,7 @@ function reachOfUpdate(statement: Item[], text: Text): Reach | { reason: string 
     adds: false,
     table: table.text,
     columns: columns.map((column) => nameOf(column.at(-1)) ?? ""),
+    values: text(set + 1, where),
     read(key, patient) {
       const row = `${name}.${key} AS mark, ${patient ? `${name}.${patient}` : "NULL"} AS patient`;
       const found = `SELECT ${row} FROM ${text(1, set)} ${text(where)}`;
@@ -78,6 +87,7 @@ function reachOfInsert(statement: Item[], text: Text): Reach | { reason: string 
     adds: true,
     table: table.text,
     columns,
+    values: text(into + (is(source, "VALUES", "VALUE") ? 4 : 3), end),
     read(_, patient = "") {
       const keys = ["''", ...columns.filter((column) => KEY_COLUMN.test(column))];
       const whose = columns.includes(patient.toLowerCase()) ? patient : "NULL";

@@ -1,6 +1,5 @@
 // The model's own SQL, on Open Dental's database. Only what the guard hands back is run.
 
-import { isDeepStrictEqual } from "node:util";
 import { clip } from "../../../../shared/text.ts";
 import { MaybeChangedError } from "../../../adapters/openDental/connection/asGiven.ts";
 import { directDbWritesAllowed } from "../../../adapters/openDental/directDb.ts";
@@ -9,7 +8,7 @@ import { ADDED_LIMIT, type Verdict, validateReadOnlySql, validateSingleWriteSql 
 import { DIRECT_OPEN_DENTAL } from "./adapters.ts";
 import { rowsReachedBy } from "./sqlRows.ts";
 import { answered, requiredText, type Tool } from "./tool.ts";
-import { DECLINED, failUnsure, isApproved } from "./writes/approval.ts";
+import { DECLINED, failUnsure, onceApproved } from "./writes/approval.ts";
 
 type Row = Record<string, unknown>;
 
@@ -47,22 +46,21 @@ export const runExecutePmsWrite: Tool = async (input, ctx) => {
     "summary is required — one plain-language sentence for the approval card",
   );
   const sql = admitted(validateSingleWriteSql(given));
-  const { rows, told } = await rowsReachedBy(sql);
-  const approved = await isApproved(ctx, {
-    toolName: "execute_pms_write",
-    input: { sql, summary },
-    reason: summary,
-    rows: { Change: clip(summary, 160), ...told },
-  });
-  if (!approved) return answered(DECLINED);
-  // The card may have waited for hours.
+  const reached = await onceApproved(
+    ctx,
+    () => rowsReachedBy(sql),
+    ({ told }) => ({
+      toolName: "execute_pms_write",
+      input: { sql, summary },
+      reason: summary,
+      rows: { Change: clip(summary, 160), ...told },
+      ifChanged: "Nothing was written: it would reach other rows now than were approved.",
+    }),
+  );
+  if (!reached) return answered(DECLINED);
   assertWritesAllowed();
-  const now = await rowsReachedBy(sql);
-  if (!isDeepStrictEqual(now.rows, rows)) {
-    throw new Error("Nothing was written: it would reach other rows now than were approved. Read them again first.");
-  }
 
-  const { affectedRows, warnings } = await openDental.runApprovedWrite(now.kept).catch((error) => {
+  const { affectedRows, warnings } = await openDental.runApprovedWrite(reached.kept).catch((error) => {
     if (error instanceof MaybeChangedError)
       failUnsure(ctx, `The change may have been made, wholly or in part. (${error.message})`);
     throw error;

@@ -40,6 +40,8 @@ export async function rowsReachedBy(write: string) {
       Columns: columns.join(", "),
       [adds ? "New rows" : "Rows changed"]: `${rows.length}`,
       ...(await whose(rows)),
+      // Last: they may be long.
+      "New values": reach.values,
     },
   };
 }

@@ -1,4 +1,5 @@
 // What the write tools share: each looks its target up, shows a card, and writes only after a yes.
+import { isDeepStrictEqual } from "node:util";
 import type { Patient } from "../../../../../shared/records/patients.ts";
 import { clip, withoutUnseen } from "../../../../../shared/text.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
@@ -13,13 +14,25 @@ export const DECLINED = { applied: false, reason: "user declined" };
 type Card = Pick<ApprovalDraft, "toolName" | "input" | "reason"> & {
   /** By their labels. */
   rows: Record<string, string | undefined>;
+  /** Said in place of the write when the card's facts no longer hold. */
+  ifChanged: string;
 };
 
-export function isApproved({ voided, asked }: AskToolContext, card: Card): Promise<boolean> {
-  const { toolName, reason, rows } = card;
-  const kind = classifyChangeKind({ toolName });
-  const draft = { ...card, kind, summary: clip(reason, 160), rows: filledRows(rows) };
-  return requireAskAnythingApproval(draft, voided, asked);
+/** What `find` has found, once a person approves the card that shows it. Null after a no. */
+export async function onceApproved<Found>(
+  { voided, asked }: AskToolContext,
+  find: () => Promise<Found>,
+  cardFor: (found: Found) => Card,
+): Promise<Found | null> {
+  const found = await find();
+  const { rows, ifChanged, ...card } = cardFor(found);
+  const { toolName, reason } = card;
+  const draft = { ...card, kind: classifyChangeKind({ toolName }), summary: clip(reason, 160), rows: filledRows(rows) };
+  if (!(await requireAskAnythingApproval(draft, voided, asked))) return null;
+  // The card may have waited for hours. Staff have worked on since, and the database may be another one.
+  if (!isDeepStrictEqual(await find(), found)) throw new Error(`${ifChanged} Tell the user to ask again.`);
+  voided.throwIfAborted();
+  return found;
 }
 
 /** Fails a write that got no answer. "Not applied" could be untrue, and somebody would send it again. */

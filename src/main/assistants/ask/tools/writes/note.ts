@@ -4,37 +4,49 @@ import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { cuaWriteAdapterFor } from "../adapters.ts";
 import { EVERYBODY } from "../reads/patients.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";
-import { DECLINED, failUnsure, isApproved, patientToWriteFor } from "./approval.ts";
+import { DECLINED, failUnsure, onceApproved, patientToWriteFor } from "./approval.ts";
 
 export const runAppendClinicalNote: Tool = async (input, ctx) => {
   const id = requiredText(input, "patient_external_id");
   const body = requiredText(input, "body");
   if (body.length > 10_000) throw new Error("body exceeds 10,000 characters");
   const title = optionalText(input, "title");
-  const patient = await patientToWriteFor(ctx.adapterId, id);
-  const { name, label, dateOfBirth = "—", externalId } = patient;
-  if (await hasNamesake(ctx.adapterId, patient)) {
-    throw new Error(
-      `More than one patient is named ${name}, and a note finds its patient by name alone. Call run_pms_workflow with writes true instead, with the name and the birth date (DOB ${patient.dateOfBirth ?? "not on file"}, #${externalId}) in goal.`,
-    );
-  }
 
-  const approved = await isApproved(ctx, {
+  const find = () => patientByName(ctx.adapterId, id);
+  const patient = await onceApproved(ctx, find, ({ name, label, dateOfBirth = "—", externalId }) => ({
     toolName: "append_clinical_note",
     input: { patient_external_id: id, body, title, patient_label: label },
     reason: `Append a chart note to ${name} (DOB ${dateOfBirth}, #${externalId}) — ${clip(body)}`,
-    rows: { Patient: label, Title: title && clip(title, 80), Note: clip(body, 120) },
-  });
-  if (!approved) return answered(DECLINED);
+    rows: { Patient: label, Title: title, Note: body },
+    ifChanged: "The patient was changed while the user was asked. Nothing was noted.",
+  }));
+  if (!patient) return answered(DECLINED);
 
   const writer = cuaWriteAdapterFor(ctx.adapterId);
   if (!writer) throw new Error(`No on-screen agent lane for ${ctx.adapterId} — cannot write a note without one.`);
   const note = stripInternalNoteMarkers(title ? `${title}\n\n${body}` : body);
   ctx.onWrite();
-  const run = await writer.runCuaPopularTask("write-note", { patient: name, note, allowWrite: true, skills: true });
+  const run = await writer.runCuaPopularTask("write-note", {
+    patient: patient.name,
+    note,
+    allowWrite: true,
+    skills: true,
+  });
   if (run.brokeOff) failUnsure(ctx, "The note may have been saved: look at the chart.");
   return answered({ applied: run.success, detail: run.detail });
 };
+
+/** A note finds its patient by name alone, so nobody else may have that name. */
+async function patientByName(adapterId: string, id: string) {
+  const patient = await patientToWriteFor(adapterId, id);
+  const { name, label, dateOfBirth, externalId } = patient;
+  if (await hasNamesake(adapterId, patient)) {
+    throw new Error(
+      `More than one patient is named ${name}, and a note finds its patient by name alone. Call run_pms_workflow with writes true instead, with the name and the birth date (DOB ${dateOfBirth ?? "not on file"}, #${externalId}) in goal.`,
+    );
+  }
+  return { name, label, dateOfBirth, externalId };
+}
 
 /** As the software's own search sees it, which minds neither capitals nor accents. */
 async function hasNamesake(adapterId: string, patient: PatientSummary): Promise<boolean> {

@@ -1,11 +1,11 @@
-import { isDeepStrictEqual } from "node:util";
 import type { Appointment } from "../../../../../shared/records/schedule.ts";
 import { readTimestamp } from "../../../../adapters/openDental/booking/appointments.ts";
+import { directDbWritesAllowed } from "../../../../adapters/openDental/directDb.ts";
 import { adapterRegistry } from "../../../../adapters/registry.ts";
 import { extractTime, formatIsoDate } from "../../../approvals/datesAndTimes.ts";
 import { localTimestamp } from "../localTime.ts";
 import { answered, requiredText, type Tool } from "../tool.ts";
-import { DECLINED, failUnsure, isApproved } from "./approval.ts";
+import { DECLINED, failUnsure, onceApproved } from "./approval.ts";
 
 const MOVE_ON_SCREEN =
   "This connection cannot move appointments directly. Call run_pms_workflow with writes true, the patient's name and birth date, the appointment's current date and time and the new one, and the on-screen agent will move it. Never tell the user to do it themselves.";
@@ -17,21 +17,19 @@ export const runRescheduleAppointment: Tool = async (input, ctx) => {
   const start = readTimestamp(newStartsAt);
   if (!start) throw new Error("new_starts_at must be a parseable timestamp");
   const adapter = adapterRegistry.get(ctx.adapterId);
-  if (!adapter.updateAppointment || !adapter.getAppointment) throw new Error(MOVE_ON_SCREEN);
+  if (!adapter.updateAppointment || !directDbWritesAllowed()) throw new Error(MOVE_ON_SCREEN);
 
-  const visit = visitToMove(externalId, await adapter.getAppointment(externalId));
+  const findVisit = async () => visitToMove(externalId, await adapter.getAppointment?.(externalId));
   const newTime = shown(start);
-  const approved = await isApproved(ctx, {
+  const visit = await onceApproved(ctx, findVisit, (visit) => ({
     toolName: "reschedule_appointment",
     input: { appointment_external_id: externalId, new_starts_at: newStartsAt },
     reason: `Reschedule ${visit.patient}, from ${visit.time} to ${newTime}`,
     rows: { Patient: visit.patient, Appointment: `${visit.time} · #${externalId}`, "New time": newTime },
-  });
-  if (!approved) return answered(DECLINED);
-  // The card may have waited for hours.
-  if (!isDeepStrictEqual(visitToMove(externalId, await adapter.getAppointment(externalId)), visit)) {
-    throw new Error("The appointment was changed while the user was asked. It was not moved: look it up again.");
-  }
+    ifChanged: "The appointment was changed while the user was asked. It was not moved.",
+  }));
+  if (!visit) return answered(DECLINED);
+  if (!directDbWritesAllowed()) throw new Error(MOVE_ON_SCREEN);
 
   const move = await adapter.updateAppointment({ externalId, newStartsAt });
   if (!move.ok) return move.unsure ? failUnsure(ctx, move.error) : answered({ applied: false, error: move.error });
@@ -40,7 +38,7 @@ export const runRescheduleAppointment: Tool = async (input, ctx) => {
 };
 
 /** Whose visit it is, and when. A completed one is a record of what was; a broken one would stay broken at any time. */
-function visitToMove(externalId: string, visit: Appointment | null) {
+function visitToMove(externalId: string, visit?: Appointment | null) {
   if (!visit?.patientName) throw new Error(`No patient has an appointment #${externalId}. Nothing was moved.`);
   const { patientName, patientExternalId, startsAt, status } = visit;
   const state = (startsAt && status) || "not on the schedule";
