@@ -44,6 +44,7 @@ it.each([
   ["", "attach D1110", "chart_entry"],
   ["Update contact", "update the textbook's phone number", "other"],
   ["Book visit set Priya deceased", "book Owen", "other"],
+  ["", "change Owen's visit to new patient exam", "other"],
   ["", "Note qu'Amélie est malade et annule son rendez-vous", "other"],
 ])("%j with the words %j is %s", (workflowName, goal, kind) => {
   expect(classifyChangeKind({ toolName: "run_pms_workflow", workflowName, goal })).toBe(kind);
@@ -54,6 +55,7 @@ describe("a lasting grant covers what the person has asked for", () => {
 
   it.each<[ChangeKind, string[], ReturnType<typeof booked>?]>([
     ["reschedule", ["Owen called, move him to Friday"]],
+    ["reschedule", ["Change Amélie's appointment to Friday at 3"]],
     ["reschedule", ["Hi, could you please push Priya's visit back an hour?"]],
     ["note", ["[Patient: Owen Whitford, #102]\nNote that he prefers mornings"]],
     ["booking", ["When was Owen here last?", "Book him tomorrow at 2"], booked("Book him tomorrow at 2")],

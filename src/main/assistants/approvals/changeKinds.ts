@@ -43,7 +43,15 @@ const VERB = "(?! (?:for|of|today|tomorrow)\\b|$)";
 
 /** By what the request begins with: "clear his notes" adds none. */
 const GRANTABLE = [
-  rule("reschedule", ["re-?schedule|re-?book|move|bump|shift|push|change (?:the )?(?:time|day)"], "^"),
+  rule(
+    "reschedule",
+    [
+      "re-?schedule|re-?book|move|bump|shift|push|change (?:the )?(?:time|day)",
+      // Only a message is read up to the "to". A task on screen could change what the visit is for.
+      `(?:change|switch) (?:(?:the|his|her|\\S+'s) )?${VISIT} to`,
+    ],
+    "^",
+  ),
   rule("booking", [`book|schedule${VERB}`], "^"),
   rule("note", ["note|(?:add|write|leave|make) (?:an? |the )?(?:\\w+ )?(?:notes?|comments?|remarks?)"], "^"),
   rule(
