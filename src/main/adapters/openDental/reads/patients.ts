@@ -62,7 +62,7 @@ export async function getPatientsSummary(
   const rows = await database.rows<OverviewRow>(
     `SELECT p.PatNum, p.FName, p.LName, p.Birthdate, p.PatStatus,
        MAX(CASE WHEN a.AptStatus = 2 THEN a.AptDateTime END) AS lastVisit,
-       MIN(CASE WHEN a.AptStatus IN (1, 4, 6) AND a.AptDateTime > NOW() THEN a.AptDateTime END) AS firstFutureApptAt
+       MIN(CASE WHEN a.AptStatus IN (1, 4) AND a.AptDateTime > NOW() THEN a.AptDateTime END) AS firstFutureApptAt
      FROM patient p LEFT JOIN appointment a ON a.PatNum = p.PatNum
      WHERE p.PatStatus = 0
      GROUP BY p.PatNum, p.FName, p.LName, p.Birthdate, p.PatStatus, p.DateTStamp

@@ -13,9 +13,9 @@ export async function getTendwellRiskRows(database: Database): Promise<TendwellR
   const rows = await database.rows<ScanRow>(
     `SELECT p.PatNum, p.FName, p.LName, p.Birthdate,
        MAX(CASE WHEN a.AptStatus = 2 THEN a.AptDateTime END) AS lastVisit,
-       MIN(CASE WHEN a.AptStatus IN (1, 4, 6) AND a.AptDateTime > NOW() THEN a.AptDateTime END) AS firstFutureApptAt,
+       MIN(CASE WHEN a.AptStatus IN (1, 4) AND a.AptDateTime > NOW() THEN a.AptDateTime END) AS firstFutureApptAt,
        MAX(CASE WHEN a.AptStatus = 5 THEN a.AptDateTime END) AS lastBrokenAppt,
-       MAX(CASE WHEN a.AptStatus IN (1, 2, 4, 6) THEN a.AptDateTime END) AS lastActiveAppt
+       MAX(CASE WHEN a.AptStatus IN (1, 2, 4) THEN a.AptDateTime END) AS lastActiveAppt
      FROM patient p LEFT JOIN appointment a ON a.PatNum = p.PatNum
      WHERE p.PatStatus = 0
      GROUP BY p.PatNum, p.FName, p.LName, p.Birthdate
