@@ -43,6 +43,72 @@ describe("the patient of a booking", () => {
     expect(await person(asked, { patientId: externalId })).toEqual({ externalId, created: false });
   });
 
+  it("is the one who is meant, and nobody is added where that is in doubt", async () => {
+    const born = { twins: "2015-05-05", father: "1951-02-03", son: "1980-09-10", samir: "1970-01-01" };
+    for (const [PatNum, FName, LName, Birthdate, Preferred = ""] of [
+      [501, "Lea", "Roy", born.twins],
+      [502, "Mia", "Roy", born.twins],
+      [503, "June", "Park", "0001-01-01", "Junie"],
+      [504, "Robert", "Hall", born.father],
+      [505, "Robert", "Hall", born.son],
+      [506, "Samir", "Haddad", born.samir],
+      [507, "Samir", "Haddad", born.samir],
+      [508, "Ana Maria", "da Costa", "1988-08-08"],
+      [509, "Zoé", "Sainte-Marie", "1999-09-09"],
+    ] as const) {
+      await addRow(practice, "patient", { PatNum, FName, LName, Birthdate, Preferred });
+    }
+    const cases: [name: string, birthdate: string | undefined, meant: string][] = [
+      // As one hears it.
+      ["Denis/Saint-Onge", "1966-04-04", "108"],
+      ["denis/st. onge", undefined, "108"],
+      ["Zoe/Ste Marie", "1999-09-09", "509"],
+      ["Jia Lin/Moreau", undefined, "107"],
+      ["Margaret/ODell", "1948-01-19", "105"],
+      // Known by another name: Peggy is Margaret, Priya and Ana have married.
+      ["Peggy/O'Dell", "1948-01-19", "in doubt"],
+      ["Peggy/O'Dell", undefined, "in doubt"],
+      ["Peggy/O'Dell", "1990-01-01", "added"],
+      ["Priya/Cole", "1991-07-25", "in doubt"],
+      ["Priya/Cole", "1991-07-26", "added"],
+      ["Ana Maria/Cole", "1988-08-08", "in doubt"],
+      ["Anabel/da Costa", "1988-08-08", "in doubt"],
+      ["Ana/Costas", "1988-08-08", "added"],
+      // No birth date on file.
+      ["June/Park", "1993-06-01", "in doubt"],
+      ["Junie/Park", "1993-06-01", "in doubt"],
+      ["June/Park", undefined, "503"],
+      ["Jane/Park", "1993-06-01", "added"],
+      // Twins, and one who isn't on file yet.
+      ["Mia/Roy", born.twins, "502"],
+      ["Leo/Roy", born.twins, "in doubt"],
+      // Father and son, and a namesake who is neither.
+      ["Robert/Hall", born.father, "504"],
+      ["Robert/Hall", born.son, "505"],
+      ["Robert/Hall", undefined, "in doubt"],
+      ["Robert/Hall", "1999-01-01", "added"],
+      // Nothing tells them apart.
+      ["Samir/Haddad", born.samir, "in doubt"],
+    ];
+    const found = [];
+    for (const [name, birthdate] of cases) {
+      const inDoubt = () => ({ externalId: "in doubt", created: false });
+      const { externalId, created } = await person(name, { birthdate }).catch(inDoubt);
+      if (created) await practice.change("DELETE FROM patient WHERE PatNum = ?", [externalId]);
+      found.push([name, birthdate, created ? "added" : externalId]);
+    }
+    expect(found).toEqual(cases);
+  });
+
+  it("is added with a provider who is still there and the practice's billing type", async () => {
+    await addRow(practice, "preference", { PrefName: "PracticeDefaultBillType", ValueString: "40" });
+    await practice.change("UPDATE provider SET IsHidden = 1 WHERE ProvNum = 1", []);
+    const { externalId } = await person("Nadia/Petit");
+    const [row] = await practice.rows("SELECT PriProv, BillingType FROM patient WHERE PatNum = ?", [externalId]);
+    expect(row).toEqual({ PriProv: "2", BillingType: "40" });
+    await practice.change("UPDATE provider SET IsHidden = 0 WHERE ProvNum = 1", []);
+  });
+
   it("is added once, also when two ask at the same time", async () => {
     const asked = { birthdate: "1999-12-31" };
     const both = await Promise.all([person("Lou/O'Neill 😀", asked), person("Lou/O'Neill 😀", asked)]);
@@ -75,7 +141,7 @@ describe("the patient of a booking", () => {
     const other = await addRow(practice, "patient", lee);
     expect(await person("Ann/Lee", { patientId: other })).toMatchObject({ externalId: other });
     for (const patientId of [undefined, "", `${other}x`, "999999"]) {
-      await expect(person("Ann/Lee", { patientId })).rejects.toThrow("2 patients have that name");
+      await expect(person("Ann/Lee", { patientId })).rejects.toThrow("several patients have that name");
     }
   });
 

@@ -1,6 +1,7 @@
 import { clamp } from "../../../../shared/clamp.ts";
 import type { OverviewPatient, Patient, PatientSummary, PatientsSummary } from "../../../../shared/records/patients.ts";
-import type { Database, Value } from "../connection/database.ts";
+import type { Database } from "../connection/database.ts";
+import { asHeard, heardIn } from "../nameAsHeard.ts";
 import { formatDate, rowOfId, toIsoOrNull } from "../values.ts";
 
 interface PatientRow {
@@ -36,20 +37,29 @@ export async function listPatients(database: Database): Promise<Patient[]> {
   return rows.map(rowToPatient);
 }
 
-/** By any part of the whole name. "%" and "_" in the query stay wildcards; a letter that the database lacks finds nobody. */
+/**
+ * By any part of the whole name: first those who are written so, then those who sound so. "%" and "_" in the query stay
+ * wildcards; a letter that the database lacks finds nobody.
+ */
 export async function searchPatients(
   database: Database,
   query: string,
   { dob, limit = 25 }: { dob?: string; limit?: number } = {},
 ): Promise<PatientSummary[]> {
-  const born: Value[] = dob ? [dob] : [];
-  const rows = await database.rows<Pick<PatientRow, "PatNum" | "FName" | "LName" | "Birthdate">>(
-    `SELECT PatNum, FName, LName, Birthdate FROM patient
-     WHERE CONVERT(CONCAT_WS(' ', FName, LName) USING utf8mb4) LIKE ? ${dob ? "AND Birthdate = ?" : ""}
-     ORDER BY LName, FName LIMIT ?`,
-    [`%${query}%`, ...born, limit],
-  );
-  return rows.map(rowToPatientSummary);
+  const find = (condition: string, patterns: string[], most: number) =>
+    database.rows<Pick<PatientRow, "PatNum" | "FName" | "LName" | "Birthdate">>(
+      `SELECT PatNum, FName, LName, Birthdate FROM patient WHERE ${condition} ${dob ? "AND Birthdate = ?" : ""}
+       ORDER BY LName, FName LIMIT ?`,
+      [...patterns, ...(dob ? [dob] : []), most],
+    );
+  const written = "CONVERT(CONCAT_WS(' ', FName, LName) USING utf8mb4)";
+  const found = await find(`${written} LIKE ?`, [`%${query}%`], limit);
+  const sound = asHeard(query).trim();
+  if (sound && found.length < limit) {
+    const condition = `${written} NOT LIKE ? AND ${heardIn("FName", "LName")} LIKE ?`;
+    found.push(...(await find(condition, [`%${query}%`, `%${sound}%`], limit - found.length)));
+  }
+  return found.map(rowToPatientSummary);
 }
 
 /** How many active patients there are, and those who were last here. */

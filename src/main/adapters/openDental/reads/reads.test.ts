@@ -70,6 +70,10 @@ describe("patients", () => {
     ["both names", "hanna trem", ["Hanna"]],
     ["a wildcard", "_anna t", ["Hanna"]],
     ["a quote", "o'd", ["Margaret"]],
+    ["a quote alone", "'", ["Margaret"]],
+    ["what one hears", "denis saint o", ["Denis"]],
+    ["what one hears of a part", "be\u0301langer", ["Théo"]],
+    ["a name without its apostrophe", "odell", ["Margaret"]],
     ["what would end the statement", "'; DROP TABLE patient; -- ", []],
   ])("are searched by %s", async (_, query, names) => {
     expect((await searchPatients(practice, query)).map(({ firstName }) => firstName)).toEqual(names);
@@ -80,6 +84,17 @@ describe("patients", () => {
       { externalId: "111", firstName: "Hanna", lastName: "Tremblay", dateOfBirth: "2011-02-09" },
     ]);
     expect(await searchPatients(practice, "", { limit: 3 })).toHaveLength(3);
+  });
+
+  it("come first where they are written as they were searched for, and then as they sound", async () => {
+    const saint = await addRow(practice, "patient", { FName: "Zoé", LName: "Saint-Onge" });
+    const found = async (query: string, limit?: number) =>
+      (await searchPatients(practice, query, { limit })).map(({ lastName }) => lastName);
+    expect(await found("Saint-O")).toEqual(["Saint-Onge", "St-Onge"]);
+    expect(await found("St-Onge")).toEqual(["St-Onge", "Saint-Onge"]);
+    expect(await found("St-Onge", 1)).toEqual(["St-Onge"]);
+    expect(await found("Sain")).toEqual(["Saint-Onge", "St-Onge"]);
+    await practice.change("DELETE FROM patient WHERE PatNum = ?", [saint]);
   });
 
   it("are summed up with those who were last here first", async () => {

@@ -1,0 +1,58 @@
+// Whom on file a booking means. A wrong guess books for a stranger or gives somebody a second, empty chart.
+import { formatDate } from "../values.ts";
+
+/** A patient on file who has something of the one who is asked for. Names are compared as one hears them. */
+export interface Alike {
+  PatNum: string;
+  PatStatus: number;
+  Birthdate: string;
+  hasName: boolean;
+  hasPreferredName: boolean;
+  hasFirstOrLastName: boolean;
+}
+
+/** What the caller knows of the patient, beside the name. */
+export interface Known {
+  patNum: string | null;
+  birthdate: string | null;
+}
+
+/** Nobody only where it is clear that the patient isn't on file. Throws where a person has to look. */
+export function whoIsMeant(onFile: Alike[], known: Known): Alike | undefined {
+  const numbered = onFile.find(({ PatNum }) => PatNum === known.patNum);
+  if (numbered && !fits(numbered, known)) {
+    throw new Error(`ensurePatient: patient ${known.patNum} goes by another name or birth date`);
+  }
+  if (numbered) return numbered;
+  const fitting = onFile.filter((patient) => fits(patient, known));
+  const active = fitting.filter(({ PatStatus }) => PatStatus === 0);
+  const [patient, another] = active.length > 0 ? active : fitting;
+  if (another) throw new Error("ensurePatient: several patients have that name");
+  if (!patient && onFile.some((other) => mayBeMeant(other, known))) {
+    throw new Error("ensurePatient: a patient on file may be meant, who goes by another name or has no birth date");
+  }
+  return patient;
+}
+
+/** Twin or not, the name and the birth date tell; the name alone where no birth date was given. */
+export function fits(patient: Alike, known: Known): boolean {
+  return patient.hasName && ["same", "not given"].includes(compareBirthdates(patient, known));
+}
+
+function mayBeMeant(patient: Alike, known: Known): boolean {
+  const { hasName, hasPreferredName, hasFirstOrLastName } = patient;
+  const doubts = {
+    // Somebody who has married since, or Peggy, whom the chart calls Margaret.
+    same: hasFirstOrLastName,
+    "not on file": hasName || hasPreferredName,
+    "not given": hasPreferredName,
+    different: false,
+  };
+  return doubts[compareBirthdates(patient, known)];
+}
+
+function compareBirthdates({ Birthdate }: Alike, { birthdate }: Known) {
+  if (!birthdate) return "not given";
+  if (!formatDate(Birthdate)) return "not on file";
+  return Birthdate === birthdate ? "same" : "different";
+}
