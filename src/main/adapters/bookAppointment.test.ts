@@ -73,20 +73,24 @@ it("namesakes are told apart by their number or their birth date", async () => {
   expect(await bookedPatients()).toEqual([former, former, active]);
 });
 
-it.each([
+it.each<[string, Partial<BookingRequest>, string?]>([
   ["a name of one word", { patientName: "Priya" }],
   ["a last name that comes first", { patientName: "Raman, Priya" }],
   ["a birth date that is no day", { dob: "1991-02-31" }],
-  ["a time nobody can read", { time: "after lunch" }],
-  ["an hour that may be the afternoon's", { time: "2:30" }],
+  ["a time nobody can read", { time: "after lunch" }, "103"],
+  ["an hour that may be the afternoon's", { time: "2:30" }, "103"],
   ["a number that is another patient's", { patientId: "101" }],
   ["a number with another birth date", { patientId: "103", dob: "1991-07-26" }],
-  ["a provider nobody knows", { provider: "Dr. Nobody" }],
-])("%s is left to the screen", async (_, change) => {
-  expect(await bookAppointment({ ...request, ...change })).toEqual({ success: true, detail: "Booked on screen." });
-  const { adapterId: _id, dob: _dob, ...passedOn } = { ...request, ...change };
-  expect(onScreen).toHaveBeenCalledExactlyOnceWith(passedOn);
-  expect(await bookedPatients()).toEqual([]);
+  ["a provider nobody knows", { provider: "Dr. Nobody" }, "103"],
+  ["a time at which another patient has the room", { time: "8:15" }, "103"],
+])("%s is left to the screen, with the patient's number where that is known", async (_, change, found) => {
+  const taken = { PatNum: 102, AptDateTime: "2033-05-02 08:00:00", Pattern: "XXXXXX", AptStatus: 1, Op: 2 };
+  await addRow(practice, "appointment", taken);
+  const asked = { ...request, ...change };
+  expect(await bookAppointment(asked)).toEqual({ success: true, detail: "Booked on screen." });
+  const { adapterId: _id, dob: _dob, ...passedOn } = asked;
+  expect(onScreen).toHaveBeenCalledExactlyOnceWith({ ...passedOn, patientId: found ?? asked.patientId });
+  expect(await bookedPatients()).toEqual(["102"]);
 });
 
 const unsure = { success: false, detail: expect.stringContaining("Check the schedule") };

@@ -11,7 +11,8 @@ export async function bookAppointment(request: BookingRequest): Promise<BookingR
   const { adapterId, dob: _, ...booking } = request;
   const adapter = adapterRegistry.get(adapterId);
   if (!adapter.bookAppointment) return { success: false, detail: `${adapterId} does not support CUA booking.` };
-  return (await bookInDatabase(request)) ?? adapter.bookAppointment(booking);
+  const answer = await bookInDatabase(request);
+  return "success" in answer ? answer : adapter.bookAppointment({ ...booking, ...answer });
 }
 
 /** Bookings of which the database didn't say whether it made them. Asked for again, they don't go on screen either. */
@@ -20,26 +21,31 @@ const unsure = new Set<string>();
 const CHECK_THE_SCHEDULE =
   "Open Dental's database did not confirm the booking, but it may have been made. Check the schedule before you book again.";
 
-/** Null leaves the booking to the screen, so only where it is sure that no appointment was written. */
-async function bookInDatabase(request: BookingRequest): Promise<BookingResult | null> {
+/**
+ * Answers no more than the patient's number to leave the booking to the screen, so only where it is sure that no
+ * appointment was written. By name alone, the agent there could take the father for the son.
+ */
+async function bookInDatabase(request: BookingRequest): Promise<BookingResult | { patientId: string }> {
+  let { patientId } = request;
   const names = request.patientName.trim().split(/\s+/);
   const lastName = names.pop() ?? "";
   const firstName = names.join(" ");
   const booking = `${firstName} ${lastName}, ${request.date ?? localDay()} ${clockTime(request.time)}`.toLowerCase();
-  // "Tremblay, Amélie" has its last name first.
-  if (!firstName || request.patientName.includes(",")) return null;
   try {
+    // "Tremblay, Amélie" has its last name first.
+    if (!firstName || request.patientName.includes(",")) return { patientId };
     const patient = await openDental.ensurePatient({
       firstName,
       lastName,
       birthdate: request.dob,
-      patientId: request.patientId,
+      patientId,
     });
-    log("booking", `patient ${patient.externalId} ${patient.created ? "added" : "found"}`);
+    patientId = patient.externalId;
+    log("booking", `patient ${patientId} ${patient.created ? "added" : "found"}`);
     const time = clockTime(request.time);
-    if (!time) return null;
+    if (!time) return { patientId };
     const { externalId } = await openDental.createAppointment({
-      patientExternalId: patient.externalId,
+      patientExternalId: patientId,
       startsAt: `${request.date ?? localDay()} ${time}:00`,
       providerName: request.provider,
     });
@@ -56,7 +62,7 @@ async function bookInDatabase(request: BookingRequest): Promise<BookingResult | 
       return { success: false, detail: CHECK_THE_SCHEDULE };
     }
     log("booking", `not by the database, so on screen: ${messageOf(error)}`);
-    return null;
+    return { patientId };
   }
 }
 

@@ -173,6 +173,14 @@ describe("an appointment", () => {
   const start = "2033-02-01 09:00:00";
   const book = (rest = {}) => createAppointment(practice, { patientExternalId: "101", startsAt: start, ...rest });
 
+  const HYGIENE = { ProvHyg: 3, IsHygiene: 1 };
+
+  beforeAll(async () => {
+    await addRow(practice, "provider", { ProvNum: 4, FName: "Iris", LName: "Novak" });
+    await addRow(practice, "operatory", { OperatoryNum: 4, ProvDentist: 2, ItemOrder: 9 });
+    await addRow(practice, "operatory", { OperatoryNum: 5, ProvDentist: 2, IsHidden: 1 });
+  });
+
   it("stands as asked, in the provider's room", async () => {
     const { externalId, provNum } = await book({ providerName: "Dr. Arjun Sen" });
     const [row] = await practice.rows("SELECT * FROM appointment WHERE AptNum = ?", [externalId]);
@@ -184,7 +192,45 @@ describe("an appointment", () => {
       ProvNum: "2",
       Pattern: "XXXXXX",
       Op: "2",
+      ClinicNum: "0",
+      DateTimeArrived: "0001-01-01 00:00:00",
     });
+  });
+
+  it.each<
+    [string, string, { at?: string; PatNum?: number; Op?: number; AptStatus?: number; ProvNum?: number }, string | null]
+  >([
+    ["the provider's own", "Sen", {}, "2"],
+    ["the provider's second, never a hidden one", "Sen", { Op: 2, at: "09:00" }, "4"],
+    ["none where another patient comes too soon", "Gagnon", { Op: 1, at: "09:25" }, null],
+    ["none where another patient is still there", "Gagnon", { Op: 1, at: "08:35" }, null],
+    ["one whose visit before ends then", "Gagnon", { Op: 1, at: "08:30" }, "1"],
+    ["one whose next visit begins then", "Gagnon", { Op: 1, at: "09:30" }, "1"],
+    ["one that only the same patient has", "Gagnon", { Op: 1, at: "09:00", PatNum: 101 }, "1"],
+    ["one whose visit was taken off the schedule", "Gagnon", { Op: 1, at: "09:00", AptStatus: 3 }, "1"],
+    ["one whose visit is broken", "Gagnon", { Op: 1, at: "09:00", AptStatus: 5 }, "1"],
+    ["the hygienist's own", "Leeds", {}, "3"],
+    ["none where the hygienist's is taken", "Leeds", { Op: 3, at: "09:00" }, null],
+    ["the first free one for who has none", "Novak", { Op: 1, at: "09:00" }, "2"],
+    ["none for who has none, and another patient", "Novak", { Op: 1, at: "09:00", ProvNum: 4 }, null],
+    ["one for who only answers for a hygienist", "Novak", { Op: 3, at: "09:00", ProvNum: 4, ...HYGIENE }, "1"],
+  ])("takes %s", async (_, providerName, { at, ...other }, room) => {
+    const day = "2033-06-01";
+    const visit = { PatNum: 102, AptStatus: 1, AptDateTime: `${day} ${at}:00`, Pattern: "XXXXXX", ...other };
+    if (at) await addRow(practice, "appointment", visit);
+    const booked = await book({ providerName, startsAt: `${day} 09:00:00` }).catch(() => null);
+    const made = booked?.externalId ?? null;
+    const [row] = await practice.rows<{ Op: string }>("SELECT Op FROM appointment WHERE AptNum = ?", [made]);
+    expect(row?.Op ?? null).toBe(room);
+    await practice.change("DELETE FROM appointment WHERE DATE(AptDateTime) = ?", [day]);
+  });
+
+  it("takes the last free room once, however many ask for it", async () => {
+    const asked = ["103", "104", "105", "106"].map((patientExternalId) =>
+      book({ patientExternalId, providerName: "Sen", startsAt: "2033-06-02 09:00:00" }),
+    );
+    const answers = await Promise.allSettled(asked);
+    expect(answers.map(({ status }) => status).toSorted()).toEqual(["fulfilled", "fulfilled", "rejected", "rejected"]);
   });
 
   it("is made once, also when two ask at the same time, unless the first was cancelled", async () => {
