@@ -24,6 +24,16 @@ CREATE TABLE patient (
   KEY (LName, FName)
 );
 
+CREATE TABLE patientlink (
+  PatientLinkNum bigint NOT NULL AUTO_INCREMENT PRIMARY KEY,
+  PatNumFrom bigint NOT NULL,
+  PatNumTo bigint NOT NULL,
+  LinkType tinyint NOT NULL,
+  DateTimeLink datetime NOT NULL DEFAULT '0001-01-01 00:00:00',
+  KEY (PatNumFrom),
+  KEY (PatNumTo)
+);
+
 CREATE TABLE provider (
   ProvNum bigint NOT NULL AUTO_INCREMENT PRIMARY KEY,
   Abbr varchar(255) DEFAULT '',

@@ -93,6 +93,18 @@ it.each<[string, Partial<BookingRequest>, string?]>([
   expect(await bookedPatients()).toEqual(["102"]);
 });
 
+it.each(["Gordon Pike", "Pike, Gordon", "Gordon Cole", ""])(
+  "a booking for a chart that was merged goes nowhere, and tells which one to use, by the name '%s'",
+  async (patientName) => {
+    const merger = { PatNumFrom: 112, PatNumTo: 109, LinkType: 1, DateTimeLink: "2026-05-04 09:00:00" };
+    await addRow(practice, "patientlink", merger);
+    await practice.change("UPDATE patient SET PatStatus = 3 WHERE PatNum = 112", []);
+    const detail = expect.stringContaining("merged into that of patient 109");
+    expect(await bookAppointment({ ...request, patientId: "112", patientName })).toEqual({ success: false, detail });
+    expect([onScreen.mock.calls, await bookedPatients()]).toEqual([[], []]);
+  },
+);
+
 const unsure = { success: false, detail: expect.stringContaining("Check the schedule") };
 it.each([
   ["after", "COMMIT", "INSERT INTO appointment", { success: true }, ["103"], 0],

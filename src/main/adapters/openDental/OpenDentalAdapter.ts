@@ -33,6 +33,7 @@ import { listAllNotes } from "./reads/notes.ts";
 import { countActivePatients, getPatient, getPatientsSummary, listPatients, searchPatients } from "./reads/patients.ts";
 import { getTendwellRiskRows } from "./reads/recall.ts";
 import { listScheduleRoster } from "./reads/scheduleRoster.ts";
+import { refuseMerged } from "./recordOwner.ts";
 
 /** Open Dental by its database: no window is touched, and every write is exact or refused. */
 export class OpenDentalAdapter implements PMSAdapter {
@@ -142,6 +143,10 @@ export class OpenDentalAdapter implements PMSAdapter {
 
   async updateAppointment(change: { externalId: string; newStartsAt: string }): Promise<UpdateAppointmentResult> {
     return updateAppointment(await this.#database(), change);
+  }
+
+  async refuseMerged(patientExternalId: string): Promise<void> {
+    return refuseMerged(await this.#database(), patientExternalId);
   }
 
   async pushNote(patientExternalId: string, note: NotePayload): Promise<PushNoteResult> {

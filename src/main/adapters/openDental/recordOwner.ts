@@ -1,5 +1,6 @@
 import type { Statements } from "./connection/database.ts";
-import { PAT_STATUS_DELETED, rowOfId } from "./values.ts";
+import { ifRefused } from "./connection/exchange.ts";
+import { PAT_STATUS_ARCHIVED, PAT_STATUS_DELETED, rowOfId } from "./values.ts";
 
 export interface RecordOwner {
   patNum: string;
@@ -16,5 +17,35 @@ export async function findRecordOwner(statements: Statements, patientExternalId:
     [patNum],
   );
   if (!owner) throw new Error(`No patient with PatNum=${patNum}`);
+  await refuseMerged(statements, patNum);
   return owner;
+}
+
+export class MergedChartError extends Error {
+  override readonly name = "MergedChartError";
+}
+
+const LINK_MERGED = 1;
+
+/**
+ * Staff merge two charts of one patient, and Open Dental archives the one that nobody should use any more. They may
+ * merge the wrong way round at first, so the later merger holds.
+ */
+export async function refuseMerged(statements: Statements, patientExternalId: string): Promise<void> {
+  const patNum = rowOfId(patientExternalId);
+  const [merger] = await statements
+    .rows<{ keptChart: string }>(
+      `SELECT merger.PatNumTo AS keptChart FROM patientlink merger JOIN patient ON PatNum = merger.PatNumFrom
+       WHERE PatNum = ? AND PatStatus = ${PAT_STATUS_ARCHIVED} AND merger.LinkType = ${LINK_MERGED} AND NOT EXISTS (
+         SELECT 1 FROM patientlink later
+         WHERE later.PatNumTo = PatNum AND later.LinkType = ${LINK_MERGED} AND later.DateTimeLink > merger.DateTimeLink)
+       ORDER BY merger.DateTimeLink DESC LIMIT 1`,
+      [patNum],
+    )
+    .catch(ifRefused([]));
+  if (!merger) return;
+  const { keptChart } = merger;
+  throw new MergedChartError(
+    `The chart of patient ${patNum} was merged into that of patient ${keptChart}. Use that one.`,
+  );
 }

@@ -3,7 +3,8 @@ import { localDay } from "../../base/time/localDay.ts";
 /** How Open Dental leaves a date empty. */
 export const EMPTY_DATE = "0001-01-01";
 
-/** Open Dental keeps the rows of patients who were deleted, and of those who died. */
+/** Open Dental keeps the rows of all patients, also of those who were deleted or died. */
+export const PAT_STATUS_ARCHIVED = 3;
 export const PAT_STATUS_DELETED = 4;
 export const PAT_STATUS_DECEASED = 5;
 

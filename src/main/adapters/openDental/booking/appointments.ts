@@ -4,6 +4,7 @@ import { messageOf } from "../../../base/log.ts";
 import type { Database, Statements } from "../connection/database.ts";
 import { BrokenOffError, ifRefused } from "../connection/exchange.ts";
 import { insertRow } from "../connection/schema.ts";
+import { refuseMerged } from "../recordOwner.ts";
 import { EMPTY_DATE, isRealDay, rowNumber, rowOfId, toWallClock } from "../values.ts";
 import { findOperatory, type Operatory, SEEN_BY } from "./operatories.ts";
 import { findProvider } from "./providers.ts";
@@ -141,6 +142,7 @@ export async function updateAppointment(
         aptNum,
       ]);
       if (!visit) throw new Error(`No appointment with AptNum=${aptNum}`);
+      await refuseMerged(statements, visit.PatNum);
       sent = true;
       const matched = await moveTo(statements, aptNum, toWallClock(start));
       if (matched === 0) throw new Error(`Appointment ${aptNum} is not scheduled, so it can't be moved`);

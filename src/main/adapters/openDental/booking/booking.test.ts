@@ -387,7 +387,7 @@ it("a booking and a move refresh the schedules that are open elsewhere, and the 
 
 it("an older Open Dental, without what is newer, gets its patient, booking and move all the same", async () => {
   const old = openDatabase(await testPractice());
-  for (const table of ["signalod", "preference"]) await old.change(`DROP TABLE ${table}`, []);
+  for (const table of ["signalod", "preference", "patientlink"]) await old.change(`DROP TABLE ${table}`, []);
   for (const column of ["ClinicNum", "DateTimeArrived", "DateTimeAskedToArrive"]) {
     await old.change(`ALTER TABLE appointment DROP COLUMN ${column}`, []);
   }

@@ -129,6 +129,21 @@ it.each<[string, ToolInput, string, string?]>([
   expect([await run(tool, input, adapterId), cards]).toEqual([expect.stringContaining(error), []]);
 });
 
+it("a chart that was merged is written to by no tool", async () => {
+  await practice.change("UPDATE patient SET PatStatus = 3 WHERE PatNum = 110", []);
+  const merger = { PatNumFrom: 110, PatNumTo: 102, LinkType: 1, DateTimeLink: "2026-05-04 09:00:00" };
+  await addRow(practice, "patientlink", merger);
+  for (const [tool, input] of [
+    ["append_clinical_note", { ...NOTE, patient_external_id: "110" }],
+    ["execute_pms_write", write("INSERT INTO commlog (PatNum, Note) VALUES (110, 'x')")],
+    ["reschedule_appointment", MOVE],
+  ] as const) {
+    expect(JSON.stringify(await run(tool, input))).toContain("merged into that of patient 102");
+  }
+  await practice.change("DELETE FROM patientlink", []);
+  await practice.change("UPDATE patient SET PatStatus = 0 WHERE PatNum = 110", []);
+});
+
 it("a no, or nobody to ask, changes nothing", async () => {
   const everything = () => practice.runAsGiven("CHECKSUM TABLE patient, appointment");
   const before = await everything();

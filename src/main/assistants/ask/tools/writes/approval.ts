@@ -2,11 +2,12 @@
 import { isDeepStrictEqual } from "node:util";
 import type { Patient } from "../../../../../shared/records/patients.ts";
 import { clip, withoutUnseen } from "../../../../../shared/text.ts";
-import { adapterRegistry } from "../../../../adapters/registry.ts";
+import { adapterRegistry, openDental } from "../../../../adapters/registry.ts";
 import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
 import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
 import { requireAskAnythingApproval } from "../../../approvals/gate.ts";
 import { filledRows } from "../../../approvals/workflowRows.ts";
+import { DIRECT_OPEN_DENTAL } from "../adapters.ts";
 import type { AskToolContext } from "../tool.ts";
 
 export const DECLINED = { applied: false, reason: "user declined" };
@@ -48,6 +49,7 @@ export async function patientToWriteFor(
 ): Promise<Patient & { name: string; label: string }> {
   const patient = await adapterRegistry.get(adapterId).getPatient(id);
   if (!patient) throw new Error(`No patient with externalId=${id} on ${adapterId}`);
+  if (adapterId === DIRECT_OPEN_DENTAL) await openDental.refuseMerged(patient.externalId);
   const name = withoutUnseen(`${patient.firstName} ${patient.lastName}`).trim();
   return { ...patient, name, label: `${name} · #${patient.externalId}` };
 }
