@@ -2,7 +2,7 @@ import type { Statements } from "../connection/database.ts";
 import { ifRefused } from "../connection/exchange.ts";
 import { rowNumber } from "../values.ts";
 
-export interface Slot {
+interface Slot {
   patNum: string;
   provNum: string;
   startsAt: string;

@@ -159,7 +159,7 @@ const QUERY_PMS_DATABASE_TOOL = tool(
     "purpose is one short sentence that names the question it answers.",
     "Key tables: patient (PatNum, LName, FName, PatStatus, Birthdate, HmPhone, WirelessPhone), appointment (AptNum, PatNum, AptDateTime, AptStatus, Op, ProvNum), procedurelog, procedurecode, provider (ProvNum, Abbr), recall, commlog, insplan and patplan,",
     "allergy (PatNum, AllergyDefNum, Reaction, StatusIsActive), allergydef (AllergyDefNum, Description), medicationpat (PatNum, MedicationNum), medication (MedicationNum, MedName), disease (PatNum, DiseaseDefNum, ProbStatus: 0 is active), diseasedef (DiseaseDefNum, DiseaseName).",
-    "Codes: PatStatus 0 = patient (active); AptStatus 1 = Scheduled, 2 = Complete, 5 = Broken.",
+    "Codes: PatStatus 0 = patient (active); AptStatus 1 = Scheduled, 2 = Complete, 5 = Broken, 6 = Planned (on no schedule, whatever its AptDateTime says).",
   ],
 );
 
