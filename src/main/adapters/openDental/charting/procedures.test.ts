@@ -44,15 +44,19 @@ const addProcedure = async (row: object) =>
 describe("a finding", () => {
   const there = "already present";
   const refused = (detail: string) => ({ ok: false, detail });
+  const ours = { SecUserNumEntry: 0 };
 
   it.each([
     ["planned", "a plan", 1, { ProcDate: LAST_YEAR }, there],
     ["planned", "a plan that isn't active", 8, { ProcDate: NEXT_WEEK }, there],
     ["planned", "later work", 2, { ProcDate: NEXT_WEEK }, `completed on ${NEXT_WEEK} already`],
-    ["planned", "its plan, carried out at once", 2, { DateTP: DAY }, there],
-    ["planned", "work that nobody planned", 2, {}, refused("already completed in Open Dental")],
+    ["planned", "staff's work of that day", 2, {}, `completed on ${DAY} already`],
+    ["planned", "its plan, carried out at once", 2, { ...ours, DateTP: DAY }, `completed on ${DAY} already`],
+    ["planned", "another visit's work of that day", 2, { ...ours, AptNum: 5 }, `completed on ${DAY} already`],
+    ["planned", "what was charted as completed", 2, ours, refused("already completed in Open Dental")],
     ["planned", "earlier work", 2, { ProcDate: IN_WINTER }, "added"],
     ["planned", "an old crown", 3, {}, "added"],
+    ["planned", "the old crown of the same chart", 3, ours, "added"],
     ["completed", "the same", 2, {}, there],
     ["completed", "a plan", 1, { ProcDate: LAST_YEAR, DateTP: LAST_YEAR }, "status updated"],
     ["completed", "a plan that isn't active", 8, { DateTP: DAY }, "status updated"],
@@ -68,6 +72,7 @@ describe("a finding", () => {
       refused("deleted in Open Dental, so not added again"),
     ],
     ["completed", "a deleted plan", 6, { DateTP: DAY }, "added"],
+    ["completed", "an old crown, deleted", 6, {}, "added"],
     ["completed", "earlier work, deleted", 6, { ProcDate: IN_WINTER, DateComplete: IN_WINTER }, "added"],
     ["existing", "the same", 3, { ProcDate: LAST_YEAR }, there],
     ["existing", "another dentist's work", 4, { ProcDate: NEXT_WEEK }, there],
@@ -230,7 +235,10 @@ describe("work that is done", () => {
     const outcomes = [];
     for (const status of ["existing", "planned", "completed"])
       outcomes.push(...(await push({ 3: flagged(status, "crown") })));
-    expect(outcomes).toEqual(["added", "status updated", "status updated"]);
-    expect(await all("procedurelog", "ProcStatus, ProcFee")).toEqual([{ ProcStatus: 2, ProcFee: 1180 }]);
+    expect(outcomes).toEqual(["added", "added", "status updated"]);
+    expect(await all("procedurelog", "ProcNum, ProcStatus, ProcFee")).toMatchObject([
+      { ProcStatus: 3, ProcFee: 0 },
+      { ProcStatus: 2, ProcFee: 1180 },
+    ]);
   });
 });

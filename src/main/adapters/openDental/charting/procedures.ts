@@ -55,11 +55,11 @@ async function standOrWrite(
     return { procNum: row.procNum, day: visit.day, detail: "status updated" };
   }
   if (means !== "stands") throw new Error(means.refusal);
-  const isOlder = row.status === PROC_STATUS_C && row.day !== visit.day;
+  const isDone = row.status === PROC_STATUS_C && (row.day !== visit.day || item.procStatus === PROC_STATUS_TP);
   return {
     procNum: row.procNum,
     day: row.day,
-    detail: isOlder ? `completed on ${row.day} already` : "already present",
+    detail: isDone ? `completed on ${row.day} already` : "already present",
   };
 }
 

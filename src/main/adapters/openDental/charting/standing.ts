@@ -12,9 +12,8 @@ import type { ProcedureItem } from "./plan/planItems.ts";
 const WHAT_STANDS: Record<number, Line[]> = {
   [PROC_STATUS_TP]: [
     { row: isPlanned, means: "stands" },
-    { row: wasCarriedOut, means: "stands" },
-    { row: wasCompletedThatDay, means: { refusal: "already completed in Open Dental" } },
-    { row: wasChartedOtherwise, means: "becomes it" },
+    { row: wasChartedAsCompleted, means: { refusal: "already completed in Open Dental" } },
+    { row: wasCompletedSince, means: "stands" },
   ],
   [PROC_STATUS_C]: [
     { row: wasCompletedThatDay, means: "stands" },
@@ -111,9 +110,14 @@ function wasCompletedThatDay(row: ChartRow, { day }: Visit): boolean {
   return isCompleted(row) && row.day === day;
 }
 
-/** Since the visit. Work of the same day may as well have been charted as completed by mistake, unless it was planned. */
-function wasCarriedOut(row: ChartRow, { day }: Visit): boolean {
-  return isCompleted(row) && (row.day > day || (row.day === day && formatDate(row.plannedOn) !== undefined));
+function wasCompletedSince(row: ChartRow, { day }: Visit): boolean {
+  return isCompleted(row) && row.day >= day;
+}
+
+/** By an earlier push of the visit, and taken back since. A plan of ours that staff completed still has its day. */
+function wasChartedAsCompleted(row: ChartRow, visit: Visit): boolean {
+  const isOfVisit = wasCompletedThatDay(row, visit) && rowNumber(row.aptNum) === visit.aptNum;
+  return isOfVisit && row.isOurs && !formatDate(row.plannedOn);
 }
 
 const HALF_A_YEAR_MS = 183 * 24 * 3_600_000;
@@ -122,10 +126,9 @@ function wasCompletedLately(row: ChartRow, { day }: Visit): boolean {
   return isCompleted(row) && Math.abs(Date.parse(row.day) - Date.parse(day)) <= HALF_A_YEAR_MS;
 }
 
-/** Staff may delete a plan and still do the work. */
+/** Once it was completed. Staff may delete a plan, or what was there before, and still do the work. */
 function wasDeletedThatDay(row: ChartRow, { day }: Visit): boolean {
-  const wasOnlyPlanned = formatDate(row.plannedOn) && !formatDate(row.completedOn);
-  return row.status === PROC_STATUS_DELETED && row.day === day && !wasOnlyPlanned;
+  return row.status === PROC_STATUS_DELETED && row.day === day && formatDate(row.completedOn) !== undefined;
 }
 
 function wasPlannedByThen(row: ChartRow, { day }: Visit): boolean {
