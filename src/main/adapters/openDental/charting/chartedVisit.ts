@@ -3,6 +3,7 @@ import type { Database } from "../connection/database.ts";
 import { ifRefused } from "../connection/exchange.ts";
 import { resolveVisitAppointment } from "../notes/visitAppointment.ts";
 import { rowNumber } from "../values.ts";
+import { hasInsurance } from "./estimates.ts";
 import type { OdontogramWritePlan } from "./plan/writePlan.ts";
 
 /** The visit whose findings are written. */
@@ -15,6 +16,8 @@ export interface ChartedVisit {
   ofTreatment: ProviderAndClinic;
   /** What was only found or planned is the patient's. */
   ofFindings: ProviderAndClinic;
+  /** Whether the patient has insurance. Absent where an old Open Dental, or the login, doesn't tell. */
+  isInsured?: boolean;
   /** Rows of the chart that stand for findings of this push already. */
   usedRows: Set<string>;
 }
@@ -43,6 +46,7 @@ export async function findVisit(
       clinicNum: clinics?.ofVisit ?? "0",
     },
     ofFindings: { provNum, clinicNum: clinics?.ofPatient ?? "0" },
+    isInsured: await hasInsurance(database, patNum).catch(ifRefused(undefined)),
     usedRows: new Set(),
   };
 }

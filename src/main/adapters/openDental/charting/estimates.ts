@@ -1,4 +1,5 @@
 import type { Statements } from "../connection/database.ts";
+import { ifRefused } from "../connection/exchange.ts";
 import { insertRow } from "../connection/schema.ts";
 
 /** What Open Dental's numbers for the state of a claim's line mean. */
@@ -16,18 +17,16 @@ const NOT_RECKONED = {
   WriteOffEstOverride: -1,
 };
 
+export async function hasInsurance(statements: Statements, patNum: string): Promise<boolean> {
+  const plans = await statements.rows("SELECT PatPlanNum FROM patplan WHERE PatNum = ? LIMIT 1", [patNum]);
+  return plans.length > 0;
+}
+
 /**
  * Sees that completed work has an estimate for each of the patient's insurance plans: Open Dental claims no work without,
  * and adds none itself once the work is completed. Plans that pay the dentist by the head take no claims.
  */
 export async function completeEstimates(statements: Statements, procNum: string): Promise<void> {
-  // Those that came with the plan name the day and the dentist of the plan.
-  await statements.change(
-    `UPDATE claimproc cp JOIN procedurelog pl ON pl.ProcNum = cp.ProcNum
-     SET cp.ProvNum = pl.ProvNum, cp.ClinicNum = pl.ClinicNum, cp.ProcDate = pl.ProcDate, cp.DateCP = pl.ProcDate
-     WHERE cp.ProcNum = ? AND cp.Status = ${ESTIMATE}`,
-    [procNum],
-  );
   const missing = await statements.rows<{ ProcDate: string }>(
     `SELECT pl.ProcNum, pl.PatNum, pl.ProvNum, pl.ClinicNum, pl.ProcDate, pc.NoBillIns, sub.InsSubNum, sub.PlanNum
      FROM procedurelog pl JOIN procedurecode pc ON pc.CodeNum = pl.CodeNum
@@ -42,4 +41,13 @@ export async function completeEstimates(statements: Statements, procNum: string)
   for (const line of missing) {
     await insertRow(statements, "claimproc", { ...line, DateCP: line.ProcDate, Status: ESTIMATE }, NOT_RECKONED);
   }
+  // Those that came with the plan name the day and the dentist of the plan.
+  await statements
+    .change(
+      `UPDATE claimproc cp JOIN procedurelog pl ON pl.ProcNum = cp.ProcNum
+       SET cp.ProvNum = pl.ProvNum, cp.ClinicNum = pl.ClinicNum, cp.ProcDate = pl.ProcDate, cp.DateCP = pl.ProcDate
+       WHERE cp.ProcNum = ? AND cp.Status = ${ESTIMATE}`,
+      [procNum],
+    )
+    .catch(ifRefused(0));
 }

@@ -222,10 +222,18 @@ describe("work that is done", () => {
 
   it("stands though its estimates can't be added, which the answer tells and the next push makes good", async () => {
     const crown = { 3: flagged("completed", "crown") };
-    await practice.change("RENAME TABLE claimproc TO gone", []);
-    const detail = expect.stringMatching(/^insurance claims leave it out, .*claimproc/);
+    const moveTable = (from: string, to: string) => practice.change(`RENAME TABLE ${from} TO ${to}`, []);
+    await moveTable("claimproc", "gone");
+    const detail = expect.stringMatching(/^insurance claims may leave it out, .*claimproc/);
     expect(await push(crown)).toEqual([{ ok: true, detail }]);
-    await practice.change("RENAME TABLE gone TO claimproc", []);
+    // It is no warning where nobody knows of an insurance, and nothing at all where there is none.
+    await moveTable("patplan", "plans");
+    expect(await push(crown)).toEqual([expect.stringContaining("insurance claims may leave it out")]);
+    await moveTable("plans", "patplan");
+    await practice.change("UPDATE patplan SET PatNum = 102", []);
+    expect(await push(crown)).toEqual(["already present"]);
+    await practice.change("UPDATE patplan SET PatNum = 101", []);
+    await moveTable("gone", "claimproc");
     expect(await push(crown)).toEqual(["already present"]);
     expect(await estimates()).toHaveLength(2);
   });

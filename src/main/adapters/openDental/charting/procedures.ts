@@ -1,6 +1,6 @@
 import { messageOf } from "../../../base/log.ts";
 import type { Database, Statements, Value } from "../connection/database.ts";
-import { ifRefused } from "../connection/exchange.ts";
+import { BrokenOffError, ifRefused } from "../connection/exchange.ts";
 import { insertRow } from "../connection/schema.ts";
 import { PROC_STATUS_C, PROC_STATUS_TP } from "../procStatus.ts";
 import { EMPTY_DATE } from "../values.ts";
@@ -11,7 +11,7 @@ import type { ProcedureItem } from "./plan/planItems.ts";
 import { findStanding, type Standing } from "./standing.ts";
 
 export interface Written {
-  /** False when insurance claims would leave it out. */
+  /** False when the patient's insurance claims would leave it out. */
   verified: boolean;
   /** What there is to say about it. */
   detail?: string;
@@ -21,12 +21,16 @@ export interface Written {
 export async function writeProcItem(database: Database, visit: ChartedVisit, item: ProcedureItem): Promise<Written> {
   const { procNum, day, detail } = await database.write((statements) => standOrWrite(statements, visit, item));
   visit.usedRows.add(procNum);
-  if (item.procStatus !== PROC_STATUS_C || day !== visit.day) return { verified: true, detail };
+  const isToClaim = item.procStatus === PROC_STATUS_C && day === visit.day && visit.isInsured !== false;
+  if (!isToClaim) return { verified: true, detail };
   try {
     await database.write((statements) => completeEstimates(statements, procNum));
     return { verified: true, detail };
   } catch (error) {
-    return { verified: false, detail: `insurance claims leave it out, as its estimate failed: ${messageOf(error)}` };
+    const reason = `insurance claims may leave it out, as its estimate failed: ${messageOf(error)}`;
+    if (error instanceof BrokenOffError) throw new BrokenOffError(reason, { cause: error });
+    // A warning at every finding, also for patients without insurance, would soon be overlooked.
+    return { verified: visit.isInsured === undefined, detail: reason };
   }
 }
 
