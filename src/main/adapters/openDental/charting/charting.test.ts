@@ -87,7 +87,7 @@ describe("a chart", () => {
     const note = async () => String((await all("commlog", "Note"))[0]?.Note);
     const planned = expect.stringContaining("Extraction planned (#3)");
     await push(leaving);
-    for (const data of ["", "{}"]) await push(gone, { data });
+    for (const data of ["", "{}", "null"]) await push(gone, { data });
     expect(await note()).toEqual(planned);
     for (const change of ["Note = CONCAT('No. ', Note)", "Signature = 'c2lnbmVk'"]) {
       await practice.change(`UPDATE commlog SET ${change}`, []);
@@ -398,39 +398,47 @@ describe("a perio exam", () => {
   });
 });
 
-it("each finding stands alone when the server goes away or a table is missing", async () => {
-  const teeth = { 3: { flags: { crown: true, rct: true } }, 5: { flags: { missing: true } } };
-  const wire = await breakingWire(login, "INSERT INTO procedurelog", "always before");
+it.each([
+  ["INSERT INTO procedurelog", 0],
+  ["JOIN patplan", 1],
+])("nothing more is written once the connection broke off at %s", async (words, charted) => {
+  await addRow(practice, "patplan", { PatNum: 101 });
+  const flags = { crown: true, rct: true };
+  const teeth = { 3: { flags, flagStatus: { crown: "completed" }, notes: "Hurts" }, 5: { flags: { missing: true } } };
+  const wire = await breakingWire(login, words, "always before");
   const database = openDatabase(wire.login);
   const broken = await push(teeth, {}, database);
-  expect(broken).toMatchObject({ ok: false, verifiedAll: false });
-  expect(broken.written.map(({ ok }) => ok)).toEqual([false, false, true]);
-  expect(await all("procedurelog", "CodeNum")).toEqual([]);
+  const notTried = { ok: false, detail: "not written, as the connection broke off" };
+  expect(broken).toMatchObject({ ok: false, verifiedAll: false, fallback: [notTried] });
+  const lost = { ok: false, detail: expect.stringContaining("Connection lost") };
+  expect(broken.written).toMatchObject([lost, notTried, notTried]);
+  expect((await Promise.all(CHARTED.map((table) => all(table, "*")))).flat()).toHaveLength(charted);
   await database.close();
   wire.stop();
+});
 
+it("each finding stands alone when a table is missing", async () => {
   await practice.change("RENAME TABLE toothinitial TO gone", []);
-  const { written } = await push(teeth);
-  expect(written).toMatchObject([
-    { ok: true },
-    { ok: true },
-    { ok: false, detail: expect.stringContaining("toothinitial") },
-  ]);
+  const { written } = await push({ 3: { flags: { missing: true } }, 5: { flags: { crown: true } } });
+  expect(written).toMatchObject([{ ok: false, detail: expect.stringContaining("toothinitial") }, { ok: true }]);
   await practice.change("RENAME TABLE gone TO toothinitial", []);
 });
 
-it.each(["FROM appointment", "MIN(ProvNum)", "SELECT DefNum FROM definition", "ItemName FROM definition"])(
-  "nothing is charted on a guess because the connection broke at %s",
-  async (words) => {
-    const wire = await breakingWire(login, words);
-    const database = openDatabase(wire.login);
-    const lost = { ok: false, error: expect.stringContaining("Connection lost") };
-    expect(await push(crown("completed"), {}, database)).toMatchObject(lost);
-    expect(await all("procedurelog", "ProcNum")).toEqual([]);
-    await database.close();
-    wire.stop();
-  },
-);
+it.each([
+  "FROM appointment",
+  "MIN(ProvNum)",
+  "FROM patplan",
+  "SELECT DefNum FROM definition",
+  "ItemName FROM definition",
+])("nothing is charted on a guess because the connection broke at %s", async (words) => {
+  const wire = await breakingWire(login, words);
+  const database = openDatabase(wire.login);
+  const lost = { ok: false, error: expect.stringContaining("Connection lost") };
+  expect(await push(crown("completed"), {}, database)).toMatchObject(lost);
+  expect(await all("procedurelog", "ProcNum")).toEqual([]);
+  await database.close();
+  wire.stop();
+});
 
 it.each(["InnoDB", "MyISAM"])("a finding that can't be kept whole leaves no row in %s tables", async (engine) => {
   await practice.change(`ALTER TABLE procedurelog MODIFY Surf varchar(2) NOT NULL, ENGINE = ${engine}`, []);
@@ -440,8 +448,16 @@ it.each(["InnoDB", "MyISAM"])("a finding that can't be kept whole leaves no row 
 });
 
 it("fails the findings of a note that can't be written", async () => {
+  const hurts = { 3: { notes: "Hurts" } };
+  const wire = await breakingWire(login, "INSERT INTO commlog", "for good after");
+  const database = openDatabase(wire.login);
+  const unsure = "note write got no answer — finding may have been recorded";
+  expect((await push(hurts, {}, database)).fallback).toMatchObject([{ ok: false, detail: unsure }]);
+  await database.close();
+  wire.stop();
+
   await practice.change("ALTER TABLE commlog DROP COLUMN DateTStamp", []);
-  const pushed = await push({ 3: { notes: "Hurts" } });
+  const pushed = await push(hurts);
   expect(pushed).toMatchObject({ ok: false, verifiedAll: false });
   expect(pushed.fallback).toMatchObject([{ ok: false, detail: "note write failed — finding not recorded" }]);
 });

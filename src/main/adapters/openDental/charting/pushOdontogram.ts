@@ -6,9 +6,10 @@ import type {
 } from "../../../../shared/records/writes.ts";
 import { messageOf } from "../../../base/log.ts";
 import type { Database } from "../connection/database.ts";
+import { BrokenOffError } from "../connection/exchange.ts";
 import { commlogMarker, toLocalYmd } from "../encounter.ts";
-import { emptyNote } from "../notes/commlog.ts";
-import { pushNote } from "../notes/pushNote.ts";
+import { emptyNote, fileInCommlog } from "../notes/commlog.ts";
+import { noteToFile } from "../notes/noteText.ts";
 import { findRecordOwner } from "../recordOwner.ts";
 import { rowOfId } from "../values.ts";
 import { type ChartedVisit, findVisit } from "./chartedVisit.ts";
@@ -49,10 +50,12 @@ export async function pushOdontogram(
 
   const visit = await findVisit(database, plan, payload).catch((error) => ({ error: messageOf(error) }));
   if ("error" in visit) return nothingCharted("direct-db", visit.error);
-  const written = await writeItems(database, visit, plan);
-  const fallback = noteText
-    ? await fileFallbackNote(database, plan, payload, noteText)
-    : await emptyEarlierNote(database, plan, payload);
+  const { written, brokeOff } = await writeItems(database, visit, plan);
+  const fallback = brokeOff
+    ? linesOfNote(plan).map((item) => outcomeOf(item, NOT_TRIED))
+    : noteText
+      ? await fileFallbackNote(database, plan, payload, noteText)
+      : await emptyEarlierNote(database, plan, payload);
   const outcomes = [...written, ...fallback];
   return {
     ...result,
@@ -116,30 +119,41 @@ export async function verifyPlanItemsPresent(
   return present;
 }
 
+const NOT_TRIED = { ok: false, verified: false, detail: "not written, as the connection broke off" };
+
+/**
+ * Each finding stands alone, but nothing is written once the connection broke off: the laptop may have slept since, and
+ * somebody may have written something newer.
+ */
 async function writeItems(
   database: Database,
   visit: ChartedVisit,
-  plan: OdontogramWritePlan,
-): Promise<WriteItemOutcome[]> {
+  { items, sessionId }: OdontogramWritePlan,
+): Promise<{ written: WriteItemOutcome[]; brokeOff: boolean }> {
   const written: WriteItemOutcome[] = [];
-  for (const item of plan.items) {
-    const writing = writeItem(database, visit, plan.sessionId, item);
-    if (!writing) continue;
-    const outcome = await writing.then(
-      (done) => ({ ok: true, ...done }),
-      (error) => ({ ok: false, verified: false, detail: messageOf(error) }),
-    );
+  let brokeOff = false;
+  for (const item of items) {
+    if (item.kind === "skipped" || item.kind === "fallback-note") continue;
+    const outcome = brokeOff
+      ? NOT_TRIED
+      : await writeItem(database, visit, sessionId, item).then(
+          (done) => ({ ok: true, ...done }),
+          (error) => {
+            brokeOff = error instanceof BrokenOffError;
+            return { ok: false, verified: false, detail: messageOf(error) };
+          },
+        );
     written.push(outcomeOf(item, outcome));
   }
-  return written;
+  return { written, brokeOff };
 }
 
 function writeItem(
   database: Database,
   visit: ChartedVisit,
   sessionId: string,
-  item: WritePlanItem,
-): Promise<Written> | null {
+  item: Exclude<WritePlanItem, { kind: "skipped" | "fallback-note" }>,
+): Promise<Written> {
   const asVerified = (detail?: string) => ({ verified: true, detail });
   switch (item.kind) {
     case "procedurelog":
@@ -148,8 +162,6 @@ function writeItem(
       return writeToothInitialItem(database, visit.patNum, item).then(asVerified);
     case "perio-exam":
       return writePerioItem(database, { ...visit, ...visit.ofFindings, sessionId }, item).then(asVerified);
-    default:
-      return null;
   }
 }
 
@@ -161,10 +173,18 @@ async function fileFallbackNote(
 ): Promise<WriteItemOutcome[]> {
   const { patNum, sessionId, encounterDate } = plan;
   const source = { adapterId: "open-dental", sessionId } as const;
-  const filed = await pushNote(database, patNum, { encounterDate, encounterStartsAt, body, lane: "chart", source });
-  const outcome = filed.ok
-    ? { ok: true, verified: filed.verified, detail: "written to the chart note" }
-    : { ok: false, verified: false, detail: "note write failed — finding not recorded" };
+  const note = noteToFile({ encounterDate, encounterStartsAt, body, lane: "chart", source });
+  const outcome = await fileInCommlog(database, patNum, note).then(
+    ({ verified }) => ({ ok: true, verified, detail: "written to the chart note" }),
+    (error) => ({
+      ok: false,
+      verified: false,
+      detail:
+        error instanceof BrokenOffError
+          ? "note write got no answer — finding may have been recorded"
+          : "note write failed — finding not recorded",
+    }),
+  );
   return linesOfNote(plan).map((item) => outcomeOf(item, outcome));
 }
 
@@ -179,7 +199,7 @@ async function emptyEarlierNote(
   { data }: OdontogramPayload,
 ): Promise<WriteItemOutcome[]> {
   const marker = commlogMarker(sessionId, "chart");
-  const isEmpty = !/\w/.test(data);
+  const isEmpty = !data.includes('"');
   if (!marker || isEmpty) return [];
   try {
     await emptyNote(database, patNum, marker);
