@@ -220,6 +220,12 @@ describe("work that is done", () => {
     expect(await estimates()).toHaveLength(3);
   });
 
+  it("stays off the claims that staff took it off", async () => {
+    await addProcedure({ CodeNum: 101, ToothNum: "3", ProcStatus: 2 });
+    expect(await push({ 3: flagged("completed", "crown") })).toEqual(["already present"]);
+    expect(await estimates()).toEqual([]);
+  });
+
   it("stands though its estimates can't be added, which the answer tells and the next push makes good", async () => {
     const crown = { 3: flagged("completed", "crown") };
     const moveTable = (from: string, to: string) => practice.change(`RENAME TABLE ${from} TO ${to}`, []);

@@ -19,9 +19,9 @@ export interface Written {
 
 /** Writes a finding as a procedure, unless one stands for it in the chart. */
 export async function writeProcItem(database: Database, visit: ChartedVisit, item: ProcedureItem): Promise<Written> {
-  const { procNum, day, detail } = await database.write((statements) => standOrWrite(statements, visit, item));
+  const { procNum, isOurs, detail } = await database.write((statements) => standOrWrite(statements, visit, item));
   visit.usedRows.add(procNum);
-  const isToClaim = item.procStatus === PROC_STATUS_C && day === visit.day && visit.isInsured !== false;
+  const isToClaim = item.procStatus === PROC_STATUS_C && isOurs && visit.isInsured !== false;
   if (!isToClaim) return { verified: true, detail };
   try {
     await database.write((statements) => completeEstimates(statements, procNum));
@@ -43,26 +43,26 @@ export async function hasProcedure(
   return findStanding(await readRows(statements, visit, item), visit, item)?.means === "stands";
 }
 
-/** Answers the row that is the finding now, and its day. */
+/** Answers the row that is the finding now, and whether it is so by a push of that day. */
 async function standOrWrite(
   statements: Statements,
   visit: ChartedVisit,
   item: ProcedureItem,
-): Promise<{ procNum: string; day: string; detail?: string }> {
+): Promise<{ procNum: string; isOurs: boolean; detail?: string }> {
   const rows = await readRows(statements, visit, item);
   const unused = rows.filter(({ procNum }) => !visit.usedRows.has(procNum));
   const standing = findStanding(unused, visit, item);
-  if (!standing) return { procNum: await addRow(statements, visit, item), day: visit.day };
+  if (!standing) return { procNum: await addRow(statements, visit, item), isOurs: true };
   const { row, means } = standing;
   if (means === "becomes it") {
     await changeRow(statements, visit, item, standing);
-    return { procNum: row.procNum, day: visit.day, detail: "status updated" };
+    return { procNum: row.procNum, isOurs: true, detail: "status updated" };
   }
   if (means !== "stands") throw new Error(means.refusal);
   const isDone = row.status === PROC_STATUS_C && (row.day !== visit.day || item.procStatus === PROC_STATUS_TP);
   return {
     procNum: row.procNum,
-    day: row.day,
+    isOurs: row.isOurs && row.day === visit.day,
     detail: isDone ? `completed on ${row.day} already` : "already present",
   };
 }
