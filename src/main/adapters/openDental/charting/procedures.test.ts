@@ -153,6 +153,22 @@ describe("a filling of three surfaces", () => {
       expect(inWords.join(", ")).toBe(after);
     }
   });
+
+  it("that was done lately leaves alone what is planned for this visit", async () => {
+    const row = { ToothNum: "3", CodeNum: CODES.CMP3 };
+    await addProcedure({ ...row, Surf: "MOD", ProcStatus: 2, ProcDate: IN_WINTER });
+    await addProcedure({ ...row, Surf: "OBL", ProcStatus: 1, AptNum: await addVisit() });
+    const rows = await all("procedurelog", "*");
+    const done = { 3: filled("completed", "composite", "mesial", "occlusal", "distal") };
+    expect(await push(done)).toEqual([`completed on ${IN_WINTER} already`]);
+    expect(await all("procedurelog", "*")).toEqual(rows);
+  });
+
+  it("isn't planned again when the chart that planned a smaller one comes again", async () => {
+    await addProcedure({ ToothNum: "3", Surf: "MOD", CodeNum: CODES.CMP3, ProcStatus: 2, ProcDate: NEXT_WEEK });
+    const planned = { 3: filled("planned", "composite", "mesial", "occlusal") };
+    expect(await push(planned)).toEqual([`completed on ${NEXT_WEEK} already`]);
+  });
 });
 
 describe("work that is done", () => {

@@ -14,16 +14,17 @@ const WHAT_STANDS: Record<number, Line[]> = {
     { row: isPlanned, means: "stands" },
     { row: wasChartedAsCompleted, means: { refusal: "already completed in Open Dental" } },
     { row: wasCompletedSince, means: "stands" },
+    { otherFilling: true, row: wasCompletedLater, means: "stands" },
   ],
   [PROC_STATUS_C]: [
     { row: wasCompletedThatDay, means: "stands" },
     { row: wasDeletedThatDay, means: { refusal: "deleted in Open Dental, so not added again" } },
     { row: wasPlannedByThen, means: "becomes it" },
-    { otherFilling: true, row: wasCompletedThatDay, means: { refusal: "completed in Open Dental as another filling" } },
-    { otherFilling: true, row: isPlannedForVisit, means: "becomes it" },
     { row: wasChartedOtherwise, means: "becomes it" },
     // A crown is charted as completed when it is prepared, and again when it is seated.
     { row: wasCompletedLately, means: "stands" },
+    { otherFilling: true, row: wasCompletedThatDay, means: { refusal: "completed in Open Dental as another filling" } },
+    { otherFilling: true, row: isPlannedForVisit, means: "becomes it" },
   ],
   // Never another day's plan: that is the new crown for the old one.
   [PROC_STATUS_EC]: [
@@ -55,12 +56,12 @@ export interface Standing extends Pick<Line, "means" | "otherFilling"> {
 /** The row that stands for the finding; of several alike the first. */
 export function findStanding(rows: ChartRow[], visit: Visit, item: ProcedureItem): Standing | undefined {
   const sameWork = rows.filter((row) => isSameWork(row, item));
-  const fillings = item.procStatus === PROC_STATUS_C ? overlappingFillings(rows, item) : [];
+  const fillings = overlappingFillings(rows, item);
   for (const { row: fits, means, otherFilling } of WHAT_STANDS[item.procStatus] ?? []) {
     const row = (otherFilling ? fillings : sameWork).find((candidate) => fits(candidate, visit));
     if (!row) continue;
     const covered = fillings.filter((filling) => filling !== row && isPlannedForVisit(filling, visit));
-    return { row, means, otherFilling, covered };
+    return { row, means, otherFilling, covered: item.procStatus === PROC_STATUS_C ? covered : [] };
   }
 }
 
@@ -112,6 +113,10 @@ function wasCompletedThatDay(row: ChartRow, { day }: Visit): boolean {
 
 function wasCompletedSince(row: ChartRow, { day }: Visit): boolean {
   return isCompleted(row) && row.day >= day;
+}
+
+function wasCompletedLater(row: ChartRow, { day }: Visit): boolean {
+  return isCompleted(row) && row.day > day;
 }
 
 /** By an earlier push of the visit, and taken back since. A plan of ours that staff completed still has its day. */
