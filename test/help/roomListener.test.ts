@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { PATIENCE_MS } from "../patience.ts";
 import { startProgram } from "../program.ts";
 import { listenToVisit, startVisitWhenOffered, switchListenerOn } from "../steps/visit.ts";
 
@@ -21,6 +22,17 @@ test.concurrent("a visit is heard, checked by the page, offered, and recorded", 
   await page.getByRole("button", { name: "End the visit" }).click();
   expect(await program.quit()).toBe(0);
   await program.until("its children to end", async () => program.leftRunning().length === 0);
+});
+
+test.concurrent("a screen that is locked takes the offer down, and nothing is recorded behind it", async () => {
+  await using program = await startProgram({ settings: { roomListener: { enabled: false } } });
+  const page = await program.page("main");
+  await listenToVisit(program, page);
+  await program.said(/check verdict=visit/, 3 * PATIENCE_MS);
+  await program.order({ locked: true });
+  await page.getByText("Status: idle (Snoozed)").waitFor();
+  await program.until("the card to go", async () => (await program.desk()).windows.length === 1);
+  expect(program.output).not.toContain("start request");
 });
 
 test.concurrent("the settings show both switches at work, and closing the last window ends it all", async () => {

@@ -5,6 +5,7 @@ import {
   type RoomPromptAnswer,
   type RoomPromptPhase,
 } from "../overlay/cards/roomPrompt.ts";
+import { screenIsLocked } from "../platform/idleness/idle.ts";
 import type { RoomAnswer, RoomEvent } from "./detector/decision/events.ts";
 import { formatDiagnostics } from "./detector/logLines.ts";
 import type { RoomListener } from "./detector/RoomListener.ts";
@@ -72,6 +73,17 @@ export class PromptFlow {
       if (event.tier === "strict" || reason === "confirmed") void this.#requestStart(reason);
       else roomLog("loose auto_start without a visit verdict — not started");
     }
+  }
+
+  /**
+   * Nobody can decline what is asked behind the lock. The caller looks before the detector decides, which else starts a
+   * visit whose countdown is over. Whether a prompt has gone.
+   */
+  giveWayToLock(): boolean {
+    if (!this.#active || !screenIsLocked()) return false;
+    roomLog("the screen is locked");
+    this.#loseCard(this.#active, "superseded");
+    return true;
   }
 
   step(now: number): void {
@@ -191,6 +203,7 @@ export class PromptFlow {
 
   /** Whether the card shows the prompt. One that nobody can see is ended. */
   #paint(prompt: ActiveRoomPrompt): boolean {
+    if (this.giveWayToLock()) return false;
     const { phase, untilMs, startReason, onAnswer } = prompt;
     const shown = presentRoomPrompt({ phase, untilMs, startReason, onAnswer });
     if (!shown) this.#loseCard(prompt, "the overlay is busy");

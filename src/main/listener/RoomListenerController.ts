@@ -180,6 +180,7 @@ export class RoomListenerController {
   #listen(now: number, context: RoomContext): void {
     const sound = this.#capture.checkSound(now);
     if (sound === "stalled") return;
+    this.#flow.giveWayToLock();
     if (sound === "fresh") this.#consultDetector(now, context);
     this.#flow.step(now);
 

@@ -2,7 +2,7 @@
 // them is real, but for the detector's ear, which reports what the test says is heard.
 import { EventEmitter } from "node:events";
 import { writeFileSync } from "node:fs";
-import { type BrowserWindow, Notification } from "electron";
+import { type BrowserWindow, Notification, powerMonitor } from "electron";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { PracticeDesktop } from "../../../dev/practice/desktop/PracticeDesktop.ts";
 import { freshHome } from "../../../test/support/freshHome.ts";
@@ -29,6 +29,7 @@ const calm = () => ({
   heard: "nothing" as "nothing" | "strict" | "loose",
   card: null as RoomPromptRequest | null,
   overlayBusy: false,
+  locked: false,
   url: "http://localhost:4319/",
   sent: [] as { channel: string; requestId: string; reason?: string }[],
   notes: [] as Notification[],
@@ -73,6 +74,7 @@ beforeEach(() => {
   const window = Object.assign(new EventEmitter(), { isDestroyed: () => false, webContents });
   takeRole("main", window as unknown as BrowserWindow);
   setInterval(() => world.soundComes && chunk(), 500);
+  vi.spyOn(powerMonitor, "getSystemIdleState").mockImplementation(() => (world.locked ? "locked" : "active"));
   listening.startRoomListener();
 });
 
@@ -205,6 +207,7 @@ describe("a prompt", () => {
     ["the setting is switched off", () => switchTo(false)],
     ["the person declines", () => world.card?.onAnswer("not_a_visit")],
     ["a run takes the overlay", () => world.card?.onAnswer("superseded")],
+    ["the screen is locked", () => Object.assign(world, { locked: true })],
     ["a recording begins", () => setRendererRecording(true, PAGE)],
     ["another program takes the microphone", () => world.desktop.holdMicrophone("Call.exe")],
     ["Windows denies the microphone", () => world.desktop.denyMicrophone()],
@@ -229,10 +232,30 @@ describe("a prompt", () => {
     expect(starts()).toEqual([]);
   });
 
-  test("that can't be shown asks no page, and comes again after five minutes", async () => {
-    Object.assign(world, { overlayBusy: true, heard: "strict" });
+  test.for([
+    ["a busy overlay", () => Object.assign(world, { overlayBusy: true }), "overlay_busy→remind_later"],
+    ["a locked screen", () => Object.assign(world, { locked: true }), "superseded→remind_later"],
+  ] as const)("behind %s asks no page, and comes again after five minutes", async ([, hide, answer]) => {
+    hide();
+    world.heard = "strict";
     await secondsUntil(() => today()?.prompts);
-    expect([world.sent, snoozedMinutes(), today()?.answers]).toEqual([[], 5, { "overlay_busy→remind_later": 1 }]);
+    expect([world.sent, world.card, snoozedMinutes(), today()?.answers]).toEqual([[], null, 5, { [answer]: 1 }]);
+    Object.assign(world, { overlayBusy: false, locked: false });
+    expect(await prompted()).toBeGreaterThan(300);
+  });
+
+  test("is gone with a screen that is locked in the last moment of its countdown, or during its check", async () => {
+    await prompted();
+    judge("visit");
+    await pass(29.5);
+    world.locked = true;
+    await pass(0.5);
+    expect([starts(), world.card]).toEqual([[], null]);
+    world.locked = false;
+    await prompted();
+    world.locked = true;
+    await pass(1);
+    expect([judge("visit"), sent("checkCancelled").length, world.card]).toEqual([false, 1, null]);
   });
 
   test("that is declined rests half an hour and waits longer next time, until midnight", async () => {

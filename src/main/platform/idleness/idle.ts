@@ -25,6 +25,15 @@ export function isWorkstationIdle(
   }
 }
 
+/** Nobody then sees what is shown, or can answer it. */
+export function screenIsLocked(): boolean {
+  try {
+    return powerMonitor.getSystemIdleState(1) === "locked";
+  } catch {
+    return false;
+  }
+}
+
 /** The whole seconds since the last key or mouse move; null when Windows doesn't say. */
 export function workstationIdleSeconds(): number | null {
   try {
