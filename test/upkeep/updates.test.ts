@@ -200,6 +200,20 @@ test("a page that throws, talks rubbish, hangs or goes elsewhere while it is ask
   await program.order({ idleSeconds: 3600 });
   await minutesUntil(program, "reloading renderer (workstation idle) (page ok)");
   expect(loads(program)).toBe(3);
+
+  // It is there, but one of its pictures never comes.
+  await page.route("**/picture", () => {});
+  await page.route(`${program.webApp.origin}/`, async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, body: `${await response.text()}<img src="/picture">` });
+  });
+  const asked = page.waitForRequest("**/picture");
+  await program.order({ menu: "Reload" });
+  await asked;
+  await page.getByLabel("I have unsaved work").check();
+  program.updates.engine.publish();
+  expect(await checkNow(page)).toBe("applied 0.3.95");
+  await minutesUntil(program, "reload waits: page-busy (page busy: unsaved)");
 });
 
 test("a recording that begins while a reload waits for a slow server calls the reload off", async () => {

@@ -94,8 +94,22 @@ export class WebContents
     return this.navigationHistory.url;
   }
 
-  get mainFrame(): Pick<Electron.WebFrameMain, "url"> {
-    return { url: this.getURL() };
+  /** While it has no process it can be asked nothing. */
+  get mainFrame(): Pick<Electron.WebFrameMain, "url" | "executeJavaScript"> {
+    const page = this;
+    const alive = () => {
+      if (page.#crashed) throw new Error("Render frame was disposed before WebFrameMain could be accessed");
+    };
+    return {
+      get url() {
+        alive();
+        return page.getURL();
+      },
+      async executeJavaScript(code, userGesture = false) {
+        alive();
+        return page.#evaluate(code, userGesture);
+      },
+    };
   }
 
   isLoadingMainFrame(): boolean {
@@ -115,9 +129,14 @@ export class WebContents
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
-    if (this.isLoadingMainFrame()) await new Promise((resolve) => this.once("did-stop-loading", resolve));
+    if (!this.getURL() || this.isLoadingMainFrame())
+      await new Promise((resolve) => this.once("did-stop-loading", resolve));
+    return this.mainFrame.executeJavaScript(code, userGesture);
+  }
+
+  async #evaluate(expression: string, userGesture: boolean): Promise<unknown> {
     const { result, exceptionDetails } = await this.page.ask("Runtime.evaluate", {
-      expression: code,
+      expression,
       awaitPromise: true,
       returnByValue: true,
       userGesture,

@@ -61,7 +61,6 @@ test("a page that still loads is asked at once, but only its no after the load c
   let loaded = () => {};
   const loading = {
     isLoadingMainFrame: () => true,
-    mainFrame: { url: "http://localhost:4319/" },
     once: (_event: string, call: () => void) => (loaded = call),
   };
   const tokens = [null, "token"];
@@ -70,12 +69,14 @@ test("a page that still loads is asked at once, but only its no after the load c
   expect(asked).toHaveBeenCalledTimes(1);
   loaded();
   expect(await token).toBe("token");
+});
 
-  // The window is on its way there, and still shows another page.
-  loading.mainFrame.url = "https://elsewhere.example/";
-  invalidateAppJwt();
-  void getAppJwt();
-  expect(asked).toHaveBeenCalledTimes(2);
+test("a page that can't be asked is asked anew the next time", async () => {
+  const isLoadingMainFrame = vi.fn().mockImplementationOnce(() => {
+    throw new Error("Render frame was disposed");
+  });
+  open((reply) => reply("token"), { isLoadingMainFrame });
+  expect([await getAppJwt(), await getAppJwt()]).toEqual([null, "token"]);
 });
 
 test("a token from before another person signed in is given to nobody", async () => {

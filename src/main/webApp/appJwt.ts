@@ -50,7 +50,7 @@ export function takeTokenAnswer(from: WebContents, id: string, token: string | n
 
 async function pull(): Promise<string | null> {
   const asked = era;
-  const token = await askPages();
+  const token = await askPages().catch(() => null);
   if (asked !== era) return null;
   const now = Date.now();
   pulling = null;
@@ -60,9 +60,9 @@ async function pull(): Promise<string | null> {
 }
 
 /** The first token that a page of the web app answers with; null once all have none, or after five seconds. */
-function askPages(): Promise<string | null> {
+async function askPages(): Promise<string | null> {
   const windows = liveWindows().filter(({ webContents }) => hasTargetsToken(webContents.getURL()));
-  if (windows.length === 0) return Promise.resolve(null);
+  if (windows.length === 0) return null;
   const [id, early] = [randomUUID(), randomUUID()];
   const waiting = new Set(windows.map((window) => window.webContents));
   const answer = Promise.withResolvers<string | null>();
@@ -73,9 +73,7 @@ function askPages(): Promise<string | null> {
   // A picture that never arrives keeps its page loading for ever. One that has no token yet is asked again after the load.
   questions.set(early, (_, token) => token && answer.resolve(token));
   for (const window of windows) {
-    const page = window.webContents;
-    const mayBeThere = page.isLoadingMainFrame() && hasTargetsToken(page.mainFrame.url);
-    if (mayBeThere) sendTo(window, IPC.EVENT_TOKEN_REQUESTED, { id: early });
+    if (window.webContents.isLoadingMainFrame()) sendTo(window, IPC.EVENT_TOKEN_REQUESTED, { id: early });
     sendWhenLoaded(window, IPC.EVENT_TOKEN_REQUESTED, { id });
   }
   return within(answer.promise, PULL_TIMEOUT_MS, null).finally(() => {

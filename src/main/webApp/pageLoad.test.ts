@@ -6,7 +6,7 @@ import { until } from "../../../test/patience.ts";
 import { useOwnWindows } from "../../../test/support/ownWindows.ts";
 import { IPC } from "../../shared/channels/index.ts";
 import { broadcast } from "./broadcast.ts";
-import { whenThere } from "./pageLoad.ts";
+import { askInPage, isThere, watchLoad, whenThere } from "./pageLoad.ts";
 import { openWindow } from "./programWindow.ts";
 
 useOwnWindows();
@@ -32,7 +32,20 @@ test("a press on a call's card reaches the web app while one of its pictures nev
   await until(() => asked.includes("/heard-early"));
   broadcast(IPC.EVENT_LIVE_CALL_TAKEOVER, { callId: "late" });
   await until(() => asked.includes("/heard-late"));
+  expect(await askInPage(window.webContents, "document.images.length")).toBe(1);
   expect(window.webContents.isLoadingMainFrame()).toBe(true);
+});
+
+test("a document that takes another's place is waited for anew", () => {
+  const page = Object.assign(new EventEmitter(), { isCrashed: () => false, isLoadingMainFrame: () => true }) as never;
+  const happens = (event: string, seconds: number) => {
+    (page as EventEmitter).emit(event);
+    vi.advanceTimersByTime(seconds * 1000);
+    return isThere(page);
+  };
+  watchLoad(page);
+  expect([happens("dom-ready", 5), happens("did-navigate", 5)]).toEqual([true, false]);
+  expect([happens("dom-ready", 3), happens("did-navigate", 3), happens("dom-ready", 5)]).toEqual([false, false, true]);
 });
 
 test("events keep their order while a frame of a loaded page never arrives", () => {

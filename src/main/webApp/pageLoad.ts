@@ -11,9 +11,12 @@ const lackingPictures = new WeakSet<WebContents>();
 const waiting = new WeakMap<WebContents, (() => void)[]>();
 
 export function isThere(page: WebContents): boolean {
-  if (page.isCrashed()) return false;
-  // One that is on its way elsewhere has the new address already.
-  return !page.isLoadingMainFrame() || (lackingPictures.has(page) && page.mainFrame.url === page.getURL());
+  return !page.isCrashed() && (!page.isLoadingMainFrame() || lackingPictures.has(page));
+}
+
+/** What a script answers in the page, also while one that lacks a picture still loads: the page's own call waits for that. */
+export async function askInPage(page: WebContents, script: string): Promise<unknown> {
+  return page.mainFrame.executeJavaScript(script);
 }
 
 /** Calls at once, or when the page is there. */

@@ -1,6 +1,7 @@
 import type { WebContents } from "electron";
 import { every, within } from "../base/time/timing.ts";
 import { whenDocumentGoes } from "./crashedPage.ts";
+import { askInPage } from "./pageLoad.ts";
 
 const LONGEST_LEAVING_MS = 30_000;
 const MUST_STAY_EVERY_MS = 100;
@@ -34,7 +35,7 @@ export async function leaveUnattended(
     if (typeof hasLeft === "boolean") return hasLeft;
     // Or it would go whenever it wakes or its server answers, whatever it holds by then. A refusal may still come late.
     page.stop();
-    page.executeJavaScript("0").then(forget, forget);
+    askInPage(page, "0").then(forget, forget);
     isCalledOff = true;
     return false;
   } finally {

@@ -3,6 +3,7 @@ import type { WebContents } from "electron";
 import { isJsonObject } from "../../../shared/json.ts";
 import { within } from "../../base/time/timing.ts";
 import { isReasonSlug } from "../../webApp/claims/busyClaims.ts";
+import { askInPage } from "../../webApp/pageLoad.ts";
 
 export interface PageAnswer {
   answered: boolean;
@@ -44,7 +45,7 @@ const PAGE_PROBE_SCRIPT = `(() => {
 
 /** Never rejects: a page that can't be asked gives null. */
 export function askPage(page: WebContents): Promise<{ raw: unknown; timedOut: boolean }> {
-  const ask = async () => ({ raw: await page.executeJavaScript(PAGE_PROBE_SCRIPT, false), timedOut: false });
+  const ask = async () => ({ raw: await askInPage(page, PAGE_PROBE_SCRIPT), timedOut: false });
   const asked = ask().catch(() => ({ raw: null, timedOut: false }));
   return within(asked, PAGE_ASK_TIMEOUT_MS, { raw: null, timedOut: true });
 }

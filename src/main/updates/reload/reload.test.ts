@@ -30,10 +30,12 @@ class Page extends EventEmitter {
   refuses = false;
   reloads = 0;
 
-  executeJavaScript(code: string): Promise<unknown> {
-    if (this.hangs) return new Promise(() => {});
-    return Promise.resolve(structuredClone(runInNewContext(code, { __corvaneVersionWatch: this.watch })));
-  }
+  mainFrame = {
+    executeJavaScript: (code: string): Promise<unknown> => {
+      if (this.hangs) return new Promise(() => {});
+      return Promise.resolve(structuredClone(runInNewContext(code, { __corvaneVersionWatch: this.watch })));
+    },
+  };
 
   reload(): void {
     if (!this.refuses) this.reloads += 1;
