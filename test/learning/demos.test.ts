@@ -41,6 +41,10 @@ const stop = (decision: "finish" | "save" | "discard", id = demoId) =>
   page.evaluate((request) => window.corvaneTarnel.demoStop(request), { demoId: id, decision });
 const cancel = () => page.evaluate(() => window.corvaneTarnel.cancelAutomation());
 const switchOff = () => page.evaluate(() => window.corvaneTarnel.saveSettings({ teach: { enabled: false } }));
+const lock = (locked = true) => program.order({ locked });
+const recordVisit = (active = true) =>
+  page.evaluate((recorded) => window.corvaneTarnel.setRecordingActive(recorded), active);
+const quietRoom = () => Promise.all([lock(false), recordVisit(false)]);
 const states = () => page.evaluate<DemoStateEvent[]>("states");
 const ending = () => program.until("the end", async () => (await states()).find(({ saved, error }) => saved ?? error));
 
@@ -95,6 +99,7 @@ describe("one demo after the other", () => {
 
   beforeEach(async () => {
     engineWill({});
+    await quietRoom();
     program.output = "";
     Object.assign(service(), { trouble: null, recordings: [], streams: [] });
     await program.order({ microphone: "plugged in" });
@@ -227,6 +232,54 @@ describe("one demo after the other", () => {
     await switchOff();
     letGo(inEngine());
     expect([await finished, service().recordings]).toMatchObject([SWITCHED_OFF, []]);
+  });
+
+  test.for([
+    ["the screen was locked", lock],
+    ["a visit is being recorded", () => recordVisit()],
+  ] as const)(
+    "the speech service hears no more once %s, and what was shown to its end is learned",
+    async ([why, happen]) => {
+      engineWill({ holdsAt: "demo start" });
+      const started = start();
+      await program.until("the recorder", async () => recorders().length === 1);
+      await happen();
+      expect(await started).toEqual({ ok: false, error: why, badMoment: true });
+      await quietRoom();
+
+      engineWill({});
+      await recording();
+      await happen();
+      await overlaySays(`recording stopped: ${why}`);
+      expect(await ending()).toMatchObject({ state: "failed", error: `recording stopped: ${why}` });
+      await program.until("the microphone to close", async () => !(await narrating()));
+      expect(service().recordings).toEqual([]);
+      await quietRoom();
+
+      await page.evaluate("states = []");
+      Object.assign(service(), { streams: [] });
+      await recording();
+      engineWill({ holdsAt: "demo stop" });
+      const finished = stop("finish");
+      await overlaySays("Processing your demonstration");
+      await happen();
+      letGo(inEngine());
+      expect(await finished).toMatchObject({ ok: true, saved: { intents: SENTENCES } });
+    },
+  );
+
+  test("while a visit is recorded none starts, from the page or after a failed run, and the person is told why", async () => {
+    await recordVisit();
+    expect(await start()).toEqual({ ok: false, error: "a visit is being recorded", badMoment: true });
+    wishForNextRun(inEngine(), { paceMs: 5, fails: { reason: "not located", at: "Chart" } });
+    await openArea(page, "Tasks");
+    await page.locator("#task-choice").selectOption("write-note");
+    await page.getByRole("button", { name: "Run the task" }).click();
+    const overlay = await program.page("overlay");
+    await overlay.locator("#teach").click();
+    await press(overlay, "Show me how");
+    await overlaySays("I couldn't start recording — a visit is being recorded.");
+    expect(recorders()).toEqual([]);
   });
 
   test.for([

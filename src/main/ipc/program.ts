@@ -2,7 +2,7 @@ import { buildSettings } from "../base/buildSettings.ts";
 import { getSettings, saveSettings } from "../base/settings.ts";
 import { TARNEL_VERSION } from "../base/texts/version.ts";
 import { interruptRepairCommit } from "../engine/gates/repairCommit.ts";
-import { stopDemoIfSwitchedOff } from "../learning/demo/demoManager.ts";
+import { stopDemoForVisit, stopDemoIfSwitchedOff } from "../learning/demo/demoManager.ts";
 import { stopShadowIfSwitchedOff } from "../learning/shadow/consent.ts";
 import { syncTeachConsentWithSettings } from "../learning/teachConsent.ts";
 import { syncRoomListenerWithSettings } from "../listener/listening.ts";
@@ -71,7 +71,10 @@ export function handleProgramRequests(): void {
     GET_NAV_STATE: (_, page) => navState(page),
     SET_RECORDING_ACTIVE: ({ active }, page) => {
       setRendererRecording(active, trackRecordingSender(page));
-      if (active) interruptRepairCommit("recording");
+      if (active) {
+        interruptRepairCommit("recording");
+        stopDemoForVisit();
+      }
       if (page === getMainAppWindow()?.webContents) syncRecordingThrottle(page);
       return { ok: true };
     },

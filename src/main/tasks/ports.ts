@@ -10,7 +10,10 @@ interface DemoRequest {
   repair?: { step: number; code?: string };
 }
 
-export type DemoStart = { ok: true; demoId: string } | { ok: false; error?: string; consentRequired?: boolean };
+export type DemoStart =
+  | { ok: true; demoId: string }
+  /** `badMoment`: nothing is amiss, and `error` tells the person what stands in the way just now. */
+  | { ok: false; error?: string; consentRequired?: boolean; badMoment?: boolean };
 
 /** Starts to record a person who shows how a job is done. The recorder paints the overlay from then on. */
 export const startDemo = port<[request: DemoRequest], Promise<DemoStart>>(async () => ({

@@ -20,6 +20,11 @@ export const SHUT_DOWN = new Error(RECORDING_CANCELLED);
 /** Breaks it off because teaching was switched off. */
 export const SWITCHED_OFF = new Error(CONSENT_GONE);
 
+/** Why no demo can be recorded just now: what is said then isn't meant for it. */
+export class BadMoment extends Error {}
+export const VISIT_RECORDED = new BadMoment("a visit is being recorded");
+export const SCREEN_LOCKED = new BadMoment("the screen was locked");
+
 export interface ActiveDemo extends DemoSessionDescriptor {
   pmsSlug: string;
   task: DemoTask;

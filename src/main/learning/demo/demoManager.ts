@@ -1,9 +1,19 @@
 // Teach demos: a person shows a job on screen and talks it through, and the engine learns it. `start.ts` begins one.
+import { powerMonitor } from "electron";
 import type { DemoStatus, DemoStopRequest, DemoStopResult } from "../../../shared/channels/clinic/learning.ts";
 import { getSettings } from "../../base/settings.ts";
 import { teachDemoConsented } from "../../watchtower/consentGates.ts";
 import { syncTeachConsentWithSettings } from "../teachConsent.ts";
-import { CONSENT_GONE, demos, OPERATION_IN_FLIGHT, SHUT_DOWN, SWITCHED_OFF } from "./activeDemo.ts";
+import {
+  type BadMoment,
+  CONSENT_GONE,
+  demos,
+  OPERATION_IN_FLIGHT,
+  SCREEN_LOCKED,
+  SHUT_DOWN,
+  SWITCHED_OFF,
+  VISIT_RECORDED,
+} from "./activeDemo.ts";
 import { discardDemo, dropRecording, failActive } from "./endings.ts";
 import { gatedDemoSweep } from "./engineCommands.ts";
 import { finishRecording } from "./finish.ts";
@@ -13,6 +23,7 @@ const STARTUP_SWEEP_TIMEOUT_MS = 60_000;
 
 export function initDemoManager(): void {
   syncTeachConsentWithSettings();
+  powerMonitor.on("lock-screen", () => breakOff(SCREEN_LOCKED));
   if (purgeOrphanedAudio() > 0) void gatedDemoSweep("startup", STARTUP_SWEEP_TIMEOUT_MS);
 }
 
@@ -27,6 +38,11 @@ export function stopDemoIfSwitchedOff(): void {
   if (teachDemoConsented(getSettings())) return;
   if (demos.opPending) demos.opPending.abort(SWITCHED_OFF);
   else if (demos.active) failActive(demos.active, CONSENT_GONE);
+}
+
+/** What a patient says must not reach the speech service. */
+export function stopDemoForVisit(): void {
+  breakOff(VISIT_RECORDED);
 }
 
 export async function stopDemo({ demoId, decision }: DemoStopRequest): Promise<DemoStopResult> {
@@ -56,6 +72,12 @@ export function getDemoStatus(): DemoStatus {
     error: null,
     ...(demo && { recentFeed: demo.feed.snapshot() }),
   };
+}
+
+/** One that was shown to its end is learned all the same. */
+function breakOff(why: BadMoment): void {
+  if (!demos.active) demos.opPending?.abort(why);
+  else if (!demos.active.stopRequested) failActive(demos.active, `recording stopped: ${why.message}`);
 }
 
 /** A finish has saved the skill already: this only says so again. */

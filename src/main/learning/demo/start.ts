@@ -6,11 +6,13 @@ import { pause, unlessAborted, withTimeout } from "../../base/time/timing.ts";
 import { CUATimeoutError } from "../../engine/errors.ts";
 import { noteDemoStarting } from "../../engine/run/liveTeachRun.ts";
 import { teachDemoConsented } from "../../watchtower/consentGates.ts";
+import { isRendererRecording } from "../../webApp/claims/recordingClaims.ts";
 import { EXIT_NO_CONSENT, type Fields } from "../engineValues.ts";
 import { type NarrationCapture, startNarrationCapture } from "../narration/capture.ts";
 import {
   type ActiveDemo,
   asOperation,
+  BadMoment,
   CONSENT_GONE,
   clampErrorText,
   demos,
@@ -18,6 +20,7 @@ import {
   OPERATION_IN_FLIGHT,
   RECORDING_CANCELLED,
   SWITCHED_OFF,
+  VISIT_RECORDED,
 } from "./activeDemo.ts";
 import { dropRecording, failActive } from "./endings.ts";
 import { type DemoRecorder, launchRecorder, type RecorderOutcome } from "./engineCommands.ts";
@@ -50,13 +53,15 @@ interface DemoRequest {
   task: DemoTask;
   repair?: DemoRepair;
 }
-type DemoStart = { ok: true; demoId: string } | { ok: false; error: string; consentRequired?: true };
+type DemoStart =
+  { ok: true; demoId: string } | { ok: false; error: string; consentRequired?: true; badMoment?: true };
 
 /** Answers, and never throws. */
 export async function startDemo(request: DemoRequest): Promise<DemoStart> {
   if (demos.opPending) return refused(OPERATION_IN_FLIGHT);
   if (demos.active) return refused("a demo is already in progress — finish or discard it first");
   if (!teachDemoConsented(getSettings())) return failedToStart(TEACHING_OFF);
+  if (isRendererRecording()) return failedToStart(VISIT_RECORDED);
   if (request.task.kind === "catalog" && !request.task.taskId) return refused("a catalog demo requires a task id");
   return asOperation(async ({ signal }) => {
     if (noteDemoStarting()) await pause(TAKEOVER_KILL_GRACE_MS);
@@ -164,7 +169,11 @@ function whyItEnded({ exitCode, err, cancelled }: RecorderOutcome): string {
 
 function failedToStart(error: unknown): DemoStart {
   const reason = error === SWITCHED_OFF ? TEACHING_OFF : error;
-  return { ...refused(messageOf(reason)), ...(reason instanceof NoConsent && { consentRequired: true }) };
+  return {
+    ...refused(messageOf(reason)),
+    ...(reason instanceof NoConsent && { consentRequired: true }),
+    ...(reason instanceof BadMoment && { badMoment: true }),
+  };
 }
 
 function refused(error: string) {

@@ -124,6 +124,15 @@ describe("the chooser", () => {
     },
   );
 
+  it("doesn't advise to run the job again when the recorder only can't start just now", async () => {
+    recorder.mockResolvedValue({ ok: false, error: "a visit is being recorded", badMoment: true });
+    fail();
+    await Promise.all([offerFixOnOverlay(), answer("Show me how")]);
+    expect(painted.at(-1)).toMatchObject({
+      detail: "I couldn't start recording — a visit is being recorded. Open Corvane to show me the job later.",
+    });
+  });
+
   it.each([
     [["Show me how"], true],
     [["Tell me", "Show me how"], true],

@@ -5,7 +5,7 @@ import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import type { CorrectionContext } from "../../../shared/runs/failure.ts";
 import { log } from "../../base/log.ts";
 import { holdCorrectionOverlay } from "../../overlay/waits/corrections.ts";
-import { resolveAdapterIdForPms, startDemo } from "../ports.ts";
+import { type DemoStart, resolveAdapterIdForPms, startDemo } from "../ports.ts";
 import type { FinishedJob, Panes } from "./finishedJob.ts";
 
 const NO_ADAPTER =
@@ -37,8 +37,13 @@ export async function heavyLeg(
   }).finally(release);
   if (started.ok) return;
   log("correction", `recorder start refused: ${started.error || "unknown"}`);
-  const detail = started.consentRequired ? TEACHING_OFF : NO_RECORDER;
-  paint({ kind: "error", headline: "I couldn't start recording", detail, canRetry: false });
+  paint({ kind: "error", headline: "I couldn't start recording", detail: whyNot(started), canRetry: false });
+}
+
+/** Whoever only came at a bad moment needn't run the job again, which could write a second time. */
+function whyNot({ consentRequired, badMoment, error }: Extract<DemoStart, { ok: false }>): string {
+  if (badMoment) return `I couldn't start recording — ${error}. Open Corvane to show me the job later.`;
+  return consentRequired ? TEACHING_OFF : NO_RECORDER;
 }
 
 function gettingReady(): OverlayState {

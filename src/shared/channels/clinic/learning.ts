@@ -222,7 +222,7 @@ export const learningChannels = {
 
   DEMO_START: request("tarnel:demo:start", webApp)
     .takes(demoStart)
-    .gives<{ ok: true; demoId: string } | { ok: false; error: string; consentRequired?: true }>(),
+    .gives<{ ok: true; demoId: string } | { ok: false; error: string; consentRequired?: true; badMoment?: true }>(),
   DEMO_STOP: request("tarnel:demo:stop", webApp).takes(demoStop).gives<DemoStopResult>(),
   DEMO_STATUS: request("tarnel:demo:status", webApp).gives<DemoStatus>(),
   EVENT_DEMO_STATE: event<DemoStateEvent>()("tarnel:event:demoState"),
