@@ -75,7 +75,9 @@ describe("settings", () => {
     expect(getSettings()).toEqual({
       roomListener: { enabled: false },
       watchtower: { telemetry: true, diagnosticRecordings: false },
+      micGuard: { enabled: false },
       directDb: { writesAllowed: false },
+      fleetSync: { shareSkills: false },
     });
   });
 

@@ -6,7 +6,7 @@ import { parseJson } from "../../shared/json.ts";
 import type { Settings } from "../../shared/settings.ts";
 import { writeWhole } from "../base/files/wholeFile.ts";
 import { log, messageOf } from "../base/log.ts";
-import { getSettings, settingsAreKnown } from "../base/settings.ts";
+import { getSettings, settingsCanBeRead } from "../base/settings.ts";
 import { resolveCuaDataHome } from "../engine/home/dataHome.ts";
 import { TOS_CONSENT_VERSION, teachEnabled } from "../watchtower/consentGates.ts";
 
@@ -25,7 +25,7 @@ type TeachConsentRecord = z.infer<typeof recordSchema>;
 /** Never throws: the next save of the settings, or the next launch, tries again. */
 export function syncTeachConsentWithSettings(): void {
   try {
-    if (!settingsAreKnown()) {
+    if (!settingsCanBeRead()) {
       log("teach-consent", `no settings loaded — leaving ${TEACH_CONSENT_BASENAME} untouched`);
       return;
     }

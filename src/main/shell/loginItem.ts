@@ -1,6 +1,6 @@
 import { app } from "electron";
 import { log, messageOf } from "../base/log.ts";
-import { getSettings, settingsAreKnown } from "../base/settings.ts";
+import { getSettings, settingsCanBeRead } from "../base/settings.ts";
 import { nativeWindowAvailable } from "../platform/desktop.ts";
 
 const LOGIN_ARGUMENT = "--launched-at-login";
@@ -11,7 +11,7 @@ export function launchedAtLogin(): boolean {
 
 /** Makes Windows start the program at sign-in, or not, as the settings say. */
 export function alignLoginItem(): void {
-  if (!app.isPackaged || !nativeWindowAvailable() || !settingsAreKnown()) return;
+  if (!app.isPackaged || !nativeWindowAvailable() || !settingsCanBeRead()) return;
   const args = [LOGIN_ARGUMENT];
   const openAtLogin = getSettings().launchAtLogin === true;
   try {

@@ -53,8 +53,7 @@ interface DemoRequest {
   task: DemoTask;
   repair?: DemoRepair;
 }
-type DemoStart =
-  { ok: true; demoId: string } | { ok: false; error: string; consentRequired?: true; badMoment?: true };
+type DemoStart = { ok: true; demoId: string } | { ok: false; error: string; consentRequired?: true; badMoment?: true };
 
 /** Answers, and never throws. */
 export async function startDemo(request: DemoRequest): Promise<DemoStart> {

@@ -39,7 +39,13 @@ test.each<[string, () => unknown]>([
 
 test.each<[string, () => unknown]>([
   ["diagnostic recordings switched off", () => saveSettings({ watchtower: { diagnosticRecordings: false } })],
-  ["diagnostic recordings switched off", () => writeFileSync(userDataPath("settings.json"), "{ damaged")],
+  [
+    "diagnostic recordings switched off",
+    () => {
+      saveSettings({ watchtower: { diagnosticRecordings: true } });
+      writeFileSync(userDataPath("settings.json"), "{ damaged");
+    },
+  ],
   ["nobody was signed in", () => hasUploadTarget.mockReturnValue(false)],
   ["could not be sealed", () => Object.assign(buildSettings, { watchtowerPublicKey: "" })],
   ["recorded no screens", () => discardStaging(stagingRootDir())],

@@ -1,6 +1,6 @@
 // Hands the recording of a run that followed a clinic's corrections to the maker, who checks that it did the right thing.
 import { readFile } from "node:fs/promises";
-import { getSettings } from "../../base/settings.ts";
+import { getSettings, settingsCanBeRead } from "../../base/settings.ts";
 import { bundleFileName } from "../bundles/bundleFiles.ts";
 import { watchtowerKeyConfigured } from "../bundles/founderKey.ts";
 import { type EmitBundle, handOverBundle, hasWebRendererUploadTarget } from "../bundles/handOver.ts";
@@ -59,7 +59,7 @@ export async function captureValidationBundle(
 }
 
 export function mayCaptureValidationBundle({
-  recordingsEnabled = watchtowerDiagnosticRecordingsEnabled(getSettings()),
+  recordingsEnabled = settingsCanBeRead() && watchtowerDiagnosticRecordingsEnabled(getSettings()),
   termsVersion = REVIEW_TERMS_VERSION,
 } = {}): ValidationVerdict {
   if (!recordingsEnabled) return refusal("recordings-disabled");
