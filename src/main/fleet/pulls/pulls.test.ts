@@ -1,5 +1,5 @@
 // From the practice's server through its engine, a real child, into the library and the clinic's rules.
-import { existsSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
@@ -86,6 +86,20 @@ describe("the pull of skills", () => {
     wish(home, {});
     await runCycle();
     expect([await installed(), cursor()]).toEqual([["first"], at]);
+  });
+
+  it("installs nothing while its place can't be noted, and takes recalled skills away all the same", async () => {
+    const recalled = fleet.sampleSkill("opendental", "recalled");
+    const at = [fleet.promote(recalled)];
+    await runCycle();
+    at.push(promote("next"));
+    fleet.recall(recalled);
+    mkdirSync(userDataPath("settings.json.tmp"));
+    for (let cycle = 0; cycle < 2; cycle += 1) await runCycle();
+    expect([vi.mocked(installSkill).mock.calls.length, await installed(), cursor()]).toEqual([1, [], at[0]]);
+    rmSync(userDataPath("settings.json.tmp"), { recursive: true });
+    await runCycle();
+    expect([await installed(), cursor()]).toEqual([["next"], at[1]]);
   });
 
   it("takes five a cycle, and never leaves the cursor between two of one instant", async () => {

@@ -49,6 +49,7 @@ async function runRounds(): Promise<SkillsFeedPage | null> {
   for (let round = 1; ; round += 1) {
     const page = await fetchFeedPage(since, pmsFamilies);
     if (!page) return null;
+    if (!canNotePlace()) return page;
     const { cursor, drained } = await installPage(page, drainsAll ? Number.POSITIVE_INFINITY : MAX_SKILLS_PER_CYCLE);
     if (cursor) syncFleetState({ lastSkillPullAt: cursor });
     if (!drained) return page;
@@ -63,6 +64,17 @@ async function runRounds(): Promise<SkillsFeedPage | null> {
       return page;
     }
     since = cursor;
+  }
+}
+
+/** Without its place every cycle would install the same skills, and try them on screen, anew. */
+function canNotePlace(): boolean {
+  try {
+    syncFleetState({});
+    return true;
+  } catch (error) {
+    feed.say(`nothing is installed while the settings can't be saved: ${messageOf(error)}`);
+    return false;
   }
 }
 

@@ -3,6 +3,7 @@ import { lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { bundlesRootDir, CVWT_EXTENSION, namesIn } from "./bundleFiles.ts";
 
+export const DAY_MS = 86_400_000;
 export const DEFAULT_RETENTION = { maxAgeDays: 30, maxRuns: 40, maxBytes: 1.5 * 1024 ** 3 };
 
 interface StoredBundle {
@@ -28,7 +29,7 @@ export function computeRetentionDeletions(
   { maxAgeDays, maxRuns, maxBytes } = DEFAULT_RETENTION,
   now = Date.now(),
 ): string[] {
-  const oldestKept = now - maxAgeDays * 86_400_000;
+  const oldestKept = now - maxAgeDays * DAY_MS;
   let bytes = files.reduce((sum, { size }) => sum + size, 0);
   const names: string[] = [];
   for (const { name, mtimeMs, size } of files.toSorted((a, b) => a.mtimeMs - b.mtimeMs)) {

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { makeOperatorKeyPair } from "../../../../dev/operator/keyPair.ts";
 import { parseContainer } from "../../../../dev/operator/openBundle.ts";
 import { testOperator } from "../../../../dev/operator/testOperator.ts";
+import { until } from "../../../../test/patience.ts";
 import { buildSettings } from "../../base/buildSettings.ts";
 import { beginRunJournal } from "../journal/runJournal.ts";
 import { discardStaging, stagingRootDir } from "../journal/staging.ts";
@@ -46,7 +47,10 @@ beforeEach(() => {
     return true;
   });
 });
-afterEach(() => void vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
 
 describe("a sealed bundle", () => {
   const entry = { name: "a", bytes: Buffer.from("xyz") };
@@ -188,13 +192,21 @@ describe("the next start", () => {
     stage("run_1", JOURNAL);
     stage(".", { "stray.png": "" });
     const running = beginRunJournal({ argv: [] });
-    write(bundlesRootDir(), { "local__run_1__1.cvwt.0123456789abcdef.tmp": "", "local__run_0__1.cvwt": "" });
-    fs.utimesSync(join(bundlesRootDir(), "local__run_0__1.cvwt"), 0, 0);
+    const expire = (name: string) => fs.utimesSync(join(write(bundlesRootDir(), { [name]: "" }), name), 0, 0);
+    write(bundlesRootDir(), { "local__run_1__1.cvwt.0123456789abcdef.tmp": "" });
+    expire("local__run_0__1.cvwt");
+    vi.useFakeTimers({ toFake: ["setInterval"] });
 
     await runWatchtowerStartupSweeps();
     expect(said).toBe("[watchtower] startup sweep: 1 orphan run(s) sealed, 1 discarded, 1 bundle(s) pruned\n");
     expect(left().staging).toEqual([running.runId]);
     expect(left().bundles.map(stored)).toEqual([JOURNAL]);
+
+    for (const day of [1, 2]) {
+      expire(`local__run_${day}__2.cvwt`);
+      vi.advanceTimersByTime(86_400_000);
+      await until(() => left().bundles.length === 1);
+    }
   });
 
   test.each([

@@ -4,15 +4,17 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { discardFiles } from "../../base/files/folders.ts";
 import { log, messageOf } from "../../base/log.ts";
+import { every } from "../../base/time/timing.ts";
 import { isRunActive } from "../journal/runJournal.ts";
 import { discardStaging, stagingRootDir } from "../journal/staging.ts";
 import { bundlesRootDir, findBundleForRun, isNamedAfterRun, namesIn } from "./bundleFiles.ts";
-import { pruneBundleRetention } from "./retention.ts";
+import { DAY_MS, pruneBundleRetention } from "./retention.ts";
 import { type RunSealOptions, runsBeingSealed, sealRunStaging } from "./runBundles.ts";
 import { DRAFT_RE } from "./sealDirectory.ts";
 
-/** Never fails. */
+/** Never fails. A workstation that is never restarted prunes its bundles once a day. */
 export async function runWatchtowerStartupSweeps(): Promise<void> {
+  every(DAY_MS, () => void pruneBundleRetention());
   try {
     discardLeftoverDrafts();
     const { sealed, discarded } = await sweepOrphanedStaging();
