@@ -8,6 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { open } from "node:fs/promises";
 import { setDefaultCACertificates } from "node:tls";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { makeEngineHome, setEngineVersion } from "../../../../dev/practice/engine/home.ts";
@@ -69,6 +70,20 @@ it("keeps the new engine and the one before it, and never steps back", async () 
   }
   expect(getCuaWhatsNew()).toMatchObject({ pending: true, fromVersion: "0.3.95", toVersion: "0.3.100" });
   expect(incidents()).toEqual([]);
+});
+
+it("has the new engine on the disk before anything points to it", async () => {
+  const file = await open(home("server", "any"), "w");
+  let pointed = false;
+  const sync = vi.spyOn(Object.getPrototypeOf(file), "sync");
+  sync.mockImplementation(async () => {
+    pointed ||= existsSync(cuaPath("active.json"));
+  });
+  await file.close();
+  await offer({ version: "0.3.94" });
+  const files = readdirSync(cuaPath("versions", "0.3.94"), { recursive: true, withFileTypes: true });
+  expect([sync.mock.calls.length, pointed]).toEqual([files.filter((entry) => entry.isFile()).length, false]);
+  sync.mockRestore();
 });
 
 it.each<[string, EngineRelease, string | RegExp, string]>([

@@ -13,6 +13,7 @@ import { scheduleRendererRefresh } from "../reload/rendererRefresh.ts";
 import {
   type ActiveCua,
   activate,
+  bringToDisk,
   cuaPath,
   discardFolder,
   hasPackageFile,
@@ -91,6 +92,7 @@ async function check(context: CheckContext): Promise<CuaCheckResult> {
     if (!ok) throw new Refusal(`smoke test failed: ${detail}`);
 
     context.phase = "activate";
+    await bringToDisk(staged);
     if (context.givenUp.aborted) throw new Refusal("stalled");
     const { sourceDir } = await activate(staged, manifest, previous, context.givenUp);
     context.onActive(sourceDir);
