@@ -122,18 +122,21 @@ describe("a technician", () => {
     await page.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"));
     await everythingIsBack(program);
     putOverride(engineHome, "opendental", { schedule_view_name: "All operatories" });
-    engineIs({ seesNoControls: true });
+    engineIs({ seesNoControls: true, holdsAt: "Open the schedule" });
     const patch = { perception_mode: "uia-first" };
     const asked = ask(proposal({ type: "profile_override", pms_id: "opendental", patch }, "Its controls may do."));
     await chatSays("uia-first");
     await press("Apply");
-    await program.page("overlay");
+    await program.said(/\[practice\] holding/);
     expect(readOverrides(engineHome).opendental).toMatchObject(patch);
-    await dismissPane(program);
+    letGo(engineHome);
     await asked;
     expect(model.toolResults()).toMatchObject([{ applied: false, verified: false, status: "reverted" }]);
     const { _applied_at, _applied_by, ...after } = readOverrides(engineHome).opendental ?? {};
     expect([after, await recipes()]).toEqual([{ schedule_view_name: "All operatories" }, known]);
+    const today = await page.evaluate(() => window.corvaneTarnel.listAppointmentsToday("open-dental-cua"));
+    expect(today).not.toEqual([]);
+    await everythingIsBack(program);
   });
 
   it.each([
@@ -144,7 +147,6 @@ describe("a technician", () => {
     engineIs({ patientsFirst, fails: { reason: "click target not located", at: "today's column" } });
     const asked = ask(proposal({ type: "env_tune", key: "CORVANE_MOUSE_SPEED_MULT", value: "2.0" }, "Slower."));
     await press("Apply");
-    if (patientsFirst === 0) await dismissPane(program);
     await asked;
     expect(program.webApp.model.toolResults()).toMatchObject([
       { applied: false, verified: false, status: "reverted", detail: expect.stringContaining(why) },

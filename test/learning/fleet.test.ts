@@ -88,7 +88,6 @@ describe("what one clinic learned, all may use", () => {
     await makeTrouble(page, "A recipe's smoke test fails");
     await press("Apply");
     await program.until("the fix to be set", async () => viewName() === "Appts");
-    await pressOnOverlay("Dismiss");
     await sees("#recipes-status", "— reverted");
     expect(viewName()).toBe("Our own");
 

@@ -39,10 +39,11 @@ it("passes only on a walk that came through, also when the patients are forgotte
   }
 });
 
-it("passes on a whole list in memory, but tries a fix without it", async () => {
+it("passes on a whole list in memory, but tries a fix without it, and the list outlasts a fix that fails", async () => {
   walkReads({});
   await adapter.searchPatients("a");
   walk.mockRejectedValue(new Error("stuck"));
   expect(await probeAdapterSmokeTest(adapter)).toMatchObject({ ok: true });
   expect(await smokeTestAdapterById("dentrix-cua")).toMatchObject({ ok: false, detail: "stuck" });
+  expect(await probeAdapterSmokeTest(adapter)).toMatchObject({ ok: true });
 });

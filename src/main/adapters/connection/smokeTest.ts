@@ -6,12 +6,14 @@ import { messageOf } from "../../base/log.ts";
 import { adapterRegistry } from "../registry.ts";
 import { ScreenAdapter } from "../screen/ScreenAdapter.ts";
 
-/** For trying a fix: a search that was answered from memory would never run the engine with it. Never rejects. */
+/**
+ * For trying a fix, which a search that is answered from memory would never run. Whatever comes of it, the clinic's adapter
+ * keeps what it remembers, and nobody is asked about the failure. Never rejects.
+ */
 export async function smokeTestAdapterById(adapterId: string): Promise<SmokeTestResult> {
   try {
     const adapter = adapterRegistry.get(adapterId);
-    if (adapter instanceof ScreenAdapter) adapter.clearCache();
-    return await probeAdapterSmokeTest(adapter);
+    return await probeAdapterSmokeTest(adapter instanceof ScreenAdapter ? adapter.twin() : adapter);
   } catch (error) {
     return failed(error);
   }

@@ -4,6 +4,8 @@ import type { ApplyRecipeResult } from "../../../shared/channels/upkeep/fleet.ts
 import { parseJson } from "../../../shared/json.ts";
 import { canSmokeTest, smokeTestAdapterById } from "../../adapters/connection/smokeTest.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
+import { pause } from "../../base/time/timing.ts";
+import { MAX_CHECKS, RETRY_MS, whyBusy } from "../quietMoment.ts";
 import { isOverruledOnScreen, type PreparedFix, queueFixOutcome, type SettableFix, withFix } from "./fixes.ts";
 import { validateRecipe } from "./recipe.ts";
 
@@ -37,7 +39,12 @@ export async function applyRecipe(recipeJson: string): Promise<ApplyRecipeResult
       `recipe targets pms_version '${pms_version}' but this Tarnel has no local version signal — not applying a versioned override unconfirmed`,
     );
   }
-  return withFix(fix, (prepared) => tryFix(fix, prepared, adapterId, pms_id));
+  for (let checks = 1; ; checks += 1) {
+    const end = await withFix(fix, (prepared) => tryFix(fix, prepared, adapterId, pms_id));
+    if (typeof end !== "string") return end;
+    if (checks === MAX_CHECKS) return notInForce(`apply failed: ${end}`);
+    await pause(RETRY_MS);
+  }
 }
 
 /** None is known well enough to lay an override over it: what an executable says of itself only stamps receipts. */
@@ -45,22 +52,26 @@ export function getKnownPmsVersion(_pmsId: string): string | null {
   return null;
 }
 
+/** Answers why it has to wait, with nothing set. */
 async function tryFix(
   fix: SettableFix,
   prepared: PreparedFix | string,
   adapterId: string,
   recipePmsId: string,
-): Promise<ApplyRecipeResult> {
+): Promise<ApplyRecipeResult | string> {
   const isKnob = fix.type === "env_tune";
   if (typeof prepared === "string") return notInForce(`apply failed: ${prepared}`);
   if (prepared.inForce) {
     return notInForce(`${isKnob ? "env knob already set" : "profile override already present"} — nothing to apply`);
   }
+  const canTest = canSmokeTest(adapterId) && !isOverruledOnScreen(fix);
+  const busy = canTest && whyBusy();
+  if (busy) return busy;
   const set = await prepared.set();
   if (!set.ok) return notInForce(`apply failed: ${set.detail}`);
 
   const note = isKnob ? `set ${fix.key} (in-memory override)` : "applied profile override";
-  if (!canSmokeTest(adapterId) || isOverruledOnScreen(fix)) return inForce(`${note}; applied without a smoke test`);
+  if (!canTest) return inForce(`${note}; applied without a smoke test`);
   const test = await smokeTestAdapterById(adapterId);
   if (test.ok) {
     queueFixOutcome("fix_applied", recipePmsId);

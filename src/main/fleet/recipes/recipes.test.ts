@@ -14,6 +14,7 @@ import {
   getRuntimeEnvOverrides,
   setRuntimeEnvOverride,
 } from "../../engine/process/overrides.ts";
+import { isAutomationOverlayActive } from "../../overlay/current.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import { applyRecipe } from "./applyRecipe.ts";
@@ -30,6 +31,7 @@ vi.mock("electron", () => ({
 // The walk itself, on screen, is in test/learning/fleet.test.ts.
 vi.mock("../../adapters/screen/walk/chartWalk.ts");
 vi.mock("../../watchtower/fleetQueue.ts");
+vi.mock("../../overlay/current.ts", { spy: true });
 
 const home = testEngine();
 const KNOB = "CORVANE_MOUSE_SPEED_MULT";
@@ -110,6 +112,22 @@ describe("applying a recipe", () => {
     walksAndRemembers({ partial: true });
     expect([await apply({}), getRuntimeEnvOverrides()]).toMatchObject([NOT_IN_FORCE, {}]);
     expect(outcomes()).toEqual(["fix_reverted opendental"]);
+  });
+
+  it("waits for a person who is at work on the overlay, with nothing set, and not for ever", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    vi.mocked(isAutomationOverlayActive).mockReturnValueOnce(true);
+    const applied = apply({});
+    await vi.advanceTimersByTimeAsync(59_999);
+    expect([walk.mock.calls, getRuntimeEnvOverrides()]).toEqual([[], {}]);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(await applied).toMatchObject({ verified: true });
+
+    vi.mocked(isAutomationOverlayActive).mockReturnValue(true);
+    const refused = apply(knob("0.7"));
+    await vi.advanceTimersByTimeAsync(10 * 60_000);
+    vi.useRealTimers();
+    expect(await refused).toEqual({ ...NOT_IN_FORCE, detail: "apply failed: the overlay is active" });
   });
 
   it("takes one at a time, so that two that fail leave the knob as it was", async () => {

@@ -4,15 +4,11 @@ import type { PMSAdapter } from "../../../shared/records/adapter.ts";
 import { SKILL_TASK_POPULAR_TASKS, UNIVERSAL_PMS_DESCRIPTORS } from "../../adapters/catalogue/descriptors.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { log, messageOf } from "../../base/log.ts";
-import { inflightChildCount } from "../../engine/process/children.ts";
-import { isAutomationOverlayActive } from "../../overlay/current.ts";
-import { isRendererBusy } from "../../webApp/claims/pageClaims.ts";
+import { MAX_CHECKS, RETRY_MS, whyBusy } from "../quietMoment.ts";
 
 /** Skills come in bursts; each one puts the run off anew. */
 const DEBOUNCE_MS = 15_000;
 const NEXT_ENTRY_MS = 5000;
-const RETRY_MS = 60_000;
-const MAX_CHECKS = 10;
 /** The one task that runs without parameters. */
 const VERIFIED_TASK = "sync-calendar";
 
@@ -91,13 +87,6 @@ async function verify(key: string, { pmsId }: Entry, adapter: PMSAdapter | undef
     say(`${key}: verify run threw — ${messageOf(error)}`);
   }
   return null;
-}
-
-/** The run takes the mouse without being asked for. */
-function whyBusy(): string | null {
-  if (inflightChildCount() > 0) return "another CUA child is in flight";
-  if (isRendererBusy()) return "a page is recording or busy";
-  return isAutomationOverlayActive() ? "the overlay is active" : null;
 }
 
 function adapterOf(pmsId: string): PMSAdapter | undefined {

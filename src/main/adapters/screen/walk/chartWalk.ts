@@ -18,7 +18,7 @@ import { type PmsScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.t
 import { mintSettleRunId, runSettleFlow } from "../../../tasks/settle/settleFlow.ts";
 import type { ScreenPms } from "../screenPms.ts";
 import { type EngineWalk, runEngineWalk } from "./engineWalk.ts";
-import { type FailedWalk, finishedWalk, untilRetry } from "./failedWalk.ts";
+import { type FailedWalk, failureOf, finishedWalk, untilRetry } from "./failedWalk.ts";
 
 /** A pane that asks for something stays longer. */
 const LONG_PANE_MS = 5000;
@@ -32,9 +32,9 @@ interface Roster {
 
 /**
  * Lets the engine go through today's schedule in the practice software's own window and read the chart of everyone on
- * it. Rejects with what the last pane said when the person gives up on a walk that failed.
+ * it. A walk that failed rejects with what its last pane said: at once, or when the person who is asked gives it up.
  */
-export async function walkTodaysCharts(pms: ScreenPms, roster: Roster): Promise<Patient[]> {
+export async function walkTodaysCharts(pms: ScreenPms, roster: Roster, asksPerson: boolean): Promise<Patient[]> {
   const availability = probePMSAvailability(pms.exeNameWithoutExt, pms.mockTitlePattern);
   if (availability === "none") throw new Error(pms.notRunningMessage);
   const work = { pauseLabel: pms.pauseLabel, echoTag: pms.echoTag, availability };
@@ -43,6 +43,7 @@ export async function walkTodaysCharts(pms: ScreenPms, roster: Roster): Promise<
     try {
       let end = await walkOnce(pms, roster, screen, warmup);
       while (!Array.isArray(end)) {
+        if (!asksPerson) throw failureOf(pms, screen, end);
         await untilRetry(pms, screen, end);
         end = await walkOnce(pms, roster, screen, null);
       }

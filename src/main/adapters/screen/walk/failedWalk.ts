@@ -62,7 +62,12 @@ export async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: Fail
     if (!correctionLadderOwnsOverlay()) repaintFailure();
     screen.leavePane(answered, "now");
   }
-  throw new Error(`${headline}\n\n${detail}`);
+  throw failureOf(pms, screen, failed);
+}
+
+export function failureOf(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk): Error {
+  const { headline, detail } = wordFailure(pms, screen, failed);
+  return new Error(`${headline}\n\n${detail}`);
 }
 
 interface FailureWords {

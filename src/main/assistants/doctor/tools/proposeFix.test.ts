@@ -5,6 +5,7 @@ import { putOverride, readOverrides } from "../../../../../dev/practice/engine/l
 import { wish } from "../../../../../dev/practice/engine/wishes.ts";
 import { freshHome } from "../../../../../test/support/freshHome.ts";
 import { adapterRegistry } from "../../../adapters/registry.ts";
+import { ScreenAdapter } from "../../../adapters/screen/ScreenAdapter.ts";
 import {
   clearRuntimeOverrides,
   getRuntimeEnvOverrides,
@@ -21,6 +22,8 @@ vi.mock("../../../watchtower/fleetQueue.ts");
 
 const home = freshHome();
 const openDental = adapterRegistry.get("open-dental-cua");
+/** A fix is tried on a twin of the adapter. */
+const { prototype: anyAdapter } = ScreenAdapter;
 const key = "CORVANE_MOUSE_SPEED_MULT";
 const KNOB = { type: "env_tune", key, value: "2.0" };
 /** What no card shows. */
@@ -32,7 +35,7 @@ beforeEach(async () => {
   makeEngineHome(home());
   chat = new AbortController();
   await openIntegrationDoctor({ onState() {}, onEscalation() {} });
-  vi.spyOn(openDental, "searchPatients").mockResolvedValue([]);
+  vi.spyOn(anyAdapter, "searchPatients").mockResolvedValue([]);
   vi.mocked(enqueueFleetEvent).mockClear();
   setApprovalSink({ publish: ({ id }) => approveTool(id, true) });
 });
@@ -47,7 +50,7 @@ function propose(fix: object, pms_id = "opendental") {
   return proposeFix({ recipe_json: { ...recipe, ...unasked }, reason: "It may help" }, chat.signal);
 }
 
-const smokeTestFails = () => vi.mocked(openDental.searchPatients).mockRejectedValue(new Error("stuck"));
+const smokeTestFails = () => vi.mocked(anyAdapter.searchPatients).mockRejectedValue(new Error("stuck"));
 const outcomes = () => vi.mocked(enqueueFleetEvent).mock.calls.map(([{ code }]) => code);
 const storedCount = async () => (await listStoredRecipes()).length;
 
@@ -148,7 +151,7 @@ it.each(["passes", "fails"])(
   "neither verifies nor restores a knob that a reset dropped under a test that %s",
   async (end) => {
     setRuntimeEnvOverride(key, "1.5");
-    vi.mocked(openDental.searchPatients).mockImplementation(async () => {
+    vi.mocked(anyAdapter.searchPatients).mockImplementation(async () => {
       chat.abort();
       clearRuntimeOverrides();
       return end === "passes" ? [] : Promise.reject(new Error("stuck"));
