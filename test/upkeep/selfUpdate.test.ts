@@ -1,6 +1,7 @@
 import { globSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { wish } from "../../dev/practice/engine/wishes.ts";
 import type { ProgramRelease } from "../../dev/practice/updates/ProgramReleases.ts";
 import { crash, openArea, type Program } from "../program.ts";
 import { AFTER_NEXT, HOUR, INSTALLED, installs, NEXT, offer, startAt, stateFile } from "../support/installedProgram.ts";
@@ -70,6 +71,18 @@ test.concurrent("at night it installs by itself, and an installer that changes n
   await third.said(new RegExp(`night .+ skipped: install_failed[^]*downloaded ${AFTER_NEXT} .critical.`));
   await (await third.page("updateCard")).getByText("A new version of Corvane is available").waitFor();
   expect(installs(first)).toEqual([`${NEXT} --updated /S --force-run`, `${AFTER_NEXT} --updated /S --force-run`]);
+});
+
+test.concurrent("behind the pane of a failed run, which nobody has dismissed, the night installs all the same", async () => {
+  await using program = await startAt(2, { holding: IN_THE_WAY });
+  wish(program.webApp.engineHome, { paceMs: 1, fails: { reason: "not located", at: "today's column" } });
+  const page = await program.page("main");
+  await page.evaluate(() => void window.corvaneTarnel.listPatients("open-dental-cua").catch(() => {}));
+  await (await program.page("overlay")).getByRole("button", { name: "Dismiss" }).waitFor();
+  await program.until("the camera", async () => program.leftRunning().join().includes("capture-helper"));
+  await program.order({ idleSeconds: 120 });
+  await offer(program);
+  await using _ = await program.next("installer");
 });
 
 test.concurrent("a page that refuses, an installer that doesn't start and one that is gone leave Tarnel at work", async () => {

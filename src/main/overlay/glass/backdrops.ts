@@ -4,7 +4,8 @@ import { once } from "node:events";
 import { type BrowserWindow, screen } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
 import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
-import { pause, withTimeout } from "../../base/time/timing.ts";
+import { doneWithin, pause, withTimeout } from "../../base/time/timing.ts";
+import { captureHelperEnded } from "../../engine/process/captureHelper.ts";
 import { sendTo, sendWhenLoaded } from "../../webApp/broadcast.ts";
 import { liveOverlayWindow, overlay, overlayIsAgentChrome } from "../current.ts";
 import { hudLiveDelivering, startHudLiveBackdrop, stopHudLiveBackdrop } from "./camera/hudLive.ts";
@@ -14,6 +15,7 @@ import { cancelGlassSeed } from "./seed.ts";
 
 const PAGE_LOAD_WAIT_MS = 10_000;
 const PROGRESS_HIDE_SETTLE_MS = 60;
+const CAMERA_STOP_WAIT_MS = 3000;
 /** For the cards that may stay up for long. */
 const RECORDING_GLASS_FPS = 2;
 const KINDS_OVER_GLASS: (OverlayState["kind"] | null)[] = ["question", "error", "settle", "recording"];
@@ -35,6 +37,13 @@ export function forgetBackdrops(): void {
   stopHudLiveBackdrop("closed");
   forgetEngineFrame();
   dropPageFrame();
+}
+
+/** The camera is about to be replaced. The page keeps its last picture, and this owner gets no more live ones. */
+export async function stopFilming(): Promise<void> {
+  if (owner.gets === "live") owner.gets = "stills";
+  stopHudLiveBackdrop("install");
+  await doneWithin(captureHelperEnded(), CAMERA_STOP_WAIT_MS);
 }
 
 /** After every state that the owner paints, and for a window that takes a crashed one's place. */

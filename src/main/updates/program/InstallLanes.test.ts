@@ -29,7 +29,7 @@ function lanesAt(hour: number) {
     busySignals: () => ({ ...free, rendererRecording: false, ...world.busy }),
     transcribing: () => world.transcribing,
     workstationIdle: () => world.idle,
-    stopRecorder: async () => void Object.assign(world, { recorder: false }),
+    stopRecorders: async () => void Object.assign(world, { recorder: false }),
     startRecorder: () => void Object.assign(world, { recorder: true }),
     runtimeProcessesAlive: () => world.interpreters,
     runtimeChildCount: () => 0,

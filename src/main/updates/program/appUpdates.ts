@@ -6,6 +6,7 @@ import { every } from "../../base/time/timing.ts";
 import { inflightChildCount, runtimeChildCount } from "../../engine/process/children.ts";
 import { startShadowRecorder, stopShadowRecorder } from "../../learning/shadow/recorder.ts";
 import { isAutomationOverlayActive } from "../../overlay/current.ts";
+import { stopFilming } from "../../overlay/glass/backdrops.ts";
 import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
 import { isRendererBusy } from "../../webApp/claims/pageClaims.ts";
 import { hideUpdateCard, setUpdateCardChoiceHandler, showUpdateCard } from "../card/updateCard.ts";
@@ -27,7 +28,7 @@ const lanes = new InstallLanes({
   busySignals,
   transcribing: isRendererBusy,
   workstationIdle: deskIsIdle,
-  stopRecorder: stopShadowRecorder,
+  stopRecorders: () => Promise.all([stopShadowRecorder(), stopFilming()]),
   startRecorder: () => void startShadowRecorder(),
   runtimeProcessesAlive: () => countRuntimeInterpreters(process.resourcesPath),
   runtimeChildCount,

@@ -8,7 +8,8 @@ const UPDATE_NOTICE_MS = 8000;
 export type Lane = "night" | "person";
 
 export interface AttemptDeps {
-  stopRecorder(): Promise<void>;
+  /** Those that run from the engine's runtime for as long as nobody stops them. */
+  stopRecorders(): Promise<unknown>;
   startRecorder(): void;
   /** The runtime's interpreters, whoever started them; null when that can't be told. */
   runtimeProcessesAlive(): number | null;
@@ -33,7 +34,7 @@ export async function attemptInstall(deps: AttemptDeps, at: LaneAtWork): Promise
   const closed = at.gate();
   if (closed) return closed;
   try {
-    await deps.stopRecorder();
+    await deps.stopRecorders();
     return await install(deps, at);
   } catch (error) {
     log("app-update", `install failed (${at.lane} lane): ${messageOf(error).slice(0, 160)}`);

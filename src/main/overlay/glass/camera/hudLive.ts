@@ -57,7 +57,7 @@ export function startHudLiveBackdrop(
   else window.once("show", entry.start);
 }
 
-export function stopHudLiveBackdrop(why: "superseded" | "closed" | "state" | "run"): void {
+export function stopHudLiveBackdrop(why: "superseded" | "closed" | "state" | "run" | "install"): void {
   const entry = current;
   current = null;
   entry?.window.off("show", entry.start);
