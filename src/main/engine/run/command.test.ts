@@ -1,4 +1,4 @@
-import type { ChildProcess } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -21,6 +21,7 @@ import {
 } from "../process/children.ts";
 import { type CuaRunOptions, runCUACommand } from "./command.ts";
 
+vi.mock("node:child_process", { spy: true });
 vi.mock("electron", () => ({
   app: { isPackaged: false, getAppPath: () => "/nowhere/tarnel" },
   BrowserWindow: { getAllWindows: () => [] },
@@ -70,6 +71,8 @@ test("a run gives its result, its lines and a row in the journal", async () => {
   expect(result.stderr).toBe(lines.map((line) => `${line}\n`).join(""));
   expect(onRunFailureReport.mock.calls).toEqual([[null]]);
   expect(journalRows()).toMatchObject([{ kind: "run", task: "book-appointment", lane: "cli", exitCode: 0 }]);
+  // Else Windows would open a console over the practice software.
+  expect(vi.mocked(spawn).mock.calls.map(([, , options]) => options.windowsHide)).toEqual([true]);
 });
 
 test.each<[EngineWishes["trouble"], object]>([

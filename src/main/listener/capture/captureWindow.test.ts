@@ -1,7 +1,8 @@
 // The real hidden window with its real page, on Chromium's fake microphone.
 import { createRequire } from "node:module";
-import { BrowserWindow, session } from "electron";
+import { app, BrowserWindow, session } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { WebContents } from "../../../../dev/electron/window/WebContents.ts";
 import { until } from "../../../../test/patience.ts";
 import { inPage, useOwnWindows } from "../../../../test/support/ownWindows.ts";
 import { IPC } from "../../../shared/channels/index.ts";
@@ -40,6 +41,21 @@ async function expectFailure(code: string): Promise<void> {
   expect(handlers.onError.mock.calls).toEqual([[{ code, detail: expect.any(String) }]]);
   expect(ear()).toBeNull();
 }
+
+test("it takes the sound as it is, for an aid would level out what tells a near voice from a far one", async () => {
+  // The page keeps its stream to itself.
+  const source = `const open = AudioContext.prototype.createMediaStreamSource;
+    AudioContext.prototype.createMediaStreamSource = function (stream) {
+      globalThis.settings = stream.getAudioTracks()[0].getSettings();
+      return open.call(this, stream);
+    };`;
+  app.once("web-contents-created", (_event, contents) => {
+    (contents as unknown as WebContents).page.tell("Page.addScriptToEvaluateOnNewDocument", { source });
+  });
+  await listening();
+  const aids = { echoCancellation: false, noiseSuppression: false, autoGainControl: false };
+  expect(await inPage("room-listener", "settings")).toMatchObject(aids);
+});
 
 test("it hears the silent microphone in tenths of a second, gets no broadcast, and closes without a word", async () => {
   await listening();
