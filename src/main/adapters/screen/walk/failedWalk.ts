@@ -31,7 +31,8 @@ export interface FailedWalk extends EngineWalk {
 
 /** Shows why a walk failed until the person wants another try; rejects when they don't, or don't answer. */
 export async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk): Promise<void> {
-  const { headline, detail, note } = wordFailure(pms, screen, failed);
+  const words = wordFailure(pms, screen, failed);
+  const { headline, detail, note } = words;
   if (pms.coreJob && !failed.result.cancelled) {
     broadcast(IPC.EVENT_AUTOMATION_ERROR_REPORTED, {
       source: pms.descriptor.id,
@@ -62,11 +63,15 @@ export async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: Fail
     if (!correctionLadderOwnsOverlay()) repaintFailure();
     screen.leavePane(answered, "now");
   }
-  throw failureOf(pms, screen, failed);
+  throw asError(words);
 }
 
+/** For whoever asks no person about it. */
 export function failureOf(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk): Error {
-  const { headline, detail } = wordFailure(pms, screen, failed);
+  return asError(wordFailure(pms, screen, failed));
+}
+
+function asError({ headline, detail }: FailureWords): Error {
   return new Error(`${headline}\n\n${detail}`);
 }
 
