@@ -84,8 +84,10 @@ test("a page API that doesn't load leaves its reason in the main log", async () 
 test("what a clinic has forbidden stays so when its settings file is damaged, and the log says where the copy lies", async () => {
   const noes = {
     roomListener: { enabled: false },
+    micGuard: { enabled: false },
     watchtower: { telemetry: false, diagnosticRecordings: false },
     directDb: { writesAllowed: false },
+    fleetSync: { shareSkills: false },
   };
   await using before = await startProgram({ settings: noes });
   await before.quit();
@@ -95,6 +97,7 @@ test("what a clinic has forbidden stays so when its settings file is damaged, an
 
   await using program = await before.next("person");
   const page = await program.page("main");
+  expect(await page.evaluate(() => window.corvaneTarnel.micGuardStatus())).toMatchObject({ running: false });
   await page.evaluate(() => window.corvaneTarnel.saveSettings({ launchAtLogin: false }));
   expect(JSON.parse(readFileSync(file, "utf8"))).toMatchObject(noes);
   expect(readFileSync(`${file}.damaged`, "utf8")).toBe(damaged);
