@@ -59,7 +59,7 @@ if (wishes.trouble === "hangs after its result") {
   engine.say("[practice] hanging");
   setInterval(() => {}, 60_000);
 }
-process.exitCode = result.success ? 0 : 1;
+process.exitCode = wishes.exitCode ?? (result.success ? 0 : 1);
 
 function refuse(reason: string): never {
   process.stderr.write(`${reason}\n`);

@@ -33,6 +33,8 @@ export interface EngineWishes {
   says?: string;
   /** Fields laid over the command's result, such as a failure record. */
   addsToResult?: Record<string, unknown>;
+  /** What its process ends with, whatever its result says. */
+  exitCode?: number;
   /** Leaves a recording of this size among its evidence. */
   recordingBytes?: number;
   /** How many patients the walk reads before it fails, or in spite of a schedule that it can't read. */

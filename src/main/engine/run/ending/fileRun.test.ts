@@ -67,6 +67,15 @@ test("a failed run is answered and over before it is filed", async () => {
   expect(namesIn(stagingRootDir())).toEqual([]);
 });
 
+test.each<[string, EngineWishes, object | null]>([
+  ["a failure, though its process ends well", { fails, exitCode: 0 }, { reported: true }],
+  ["a saved note, and then stumbles on its way out", { exitCode: 1 }, null],
+])("an engine that tells of %s, is believed", async (_, wishes, report) => {
+  await run(wishes);
+  await filed();
+  expect(onRunFailureReport.mock.calls).toMatchObject([[report]]);
+});
+
 const receipt = { failure: { code: "skill_absent", step: 1000 }, lane: { mode: "explore" } };
 
 test.each<[string, EngineWishes, string[] | undefined, object]>([

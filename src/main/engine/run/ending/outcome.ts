@@ -29,7 +29,7 @@ export function classifyWatchdogOutcome(run: {
 export function failureOf(end: RunEnd, outcome: WatchdogOutcome, heard: Hearing): CuaFailureClassification | null {
   if (end.spawnError) return { errorCode: "cua_unavailable", traceFrames: [] };
   if (outcome.watchdogIncidentCode) return { errorCode: outcome.watchdogIncidentCode, traceFrames: [] };
-  if (outcome.cancelled || (end.exitCode === 0 && !end.timedOut)) return null;
+  if (outcome.cancelled || (wentWell(end, heard) && !end.timedOut)) return null;
   return classifyCuaFailure({
     exitCode: end.exitCode,
     signal: end.signal,
@@ -38,6 +38,12 @@ export function failureOf(end: RunEnd, outcome: WatchdogOutcome, heard: Hearing)
     agentActionCount: heard.agentActionCount,
     msSinceLastAgentAction: heard.lastAgentActionAt && Date.now() - heard.lastAgentActionAt,
   });
+}
+
+/** The engine's own word decides; its exit code only where it gave none. */
+function wentWell({ exitCode }: RunEnd, { stdout }: Hearing): boolean {
+  const told = parseLastJsonObject(stdout)?.success;
+  return typeof told === "boolean" ? told : exitCode === 0;
 }
 
 /** The last words of an engine that refused its command line, as Python's argparse has them. */
