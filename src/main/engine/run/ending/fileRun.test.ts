@@ -96,6 +96,12 @@ test.each<[string, EngineWishes, string[] | undefined, object]>([
       detail: "probe failed: unknown (exit code 1)",
     },
   ],
+  [
+    "refusal for want of a skill is enough",
+    { addsToResult: { success: false, refusal_code: "skill_absent" } },
+    undefined,
+    { refusalCode: "skill_absent", failure: null },
+  ],
 ])("the engine's %s", async (_, wishes, args, reported) => {
   await run({ fails, ...wishes }, args);
   await filed();
