@@ -112,6 +112,8 @@ describe("the schedule beside it", () => {
 
   it.each([
     ["nothing on a verified day", { ...verified, appointments: [] }, true],
+    ["a row that says why nobody comes", { ...verified, appointments: [{ patient_name: "Closed" }] }, true],
+    ["nothing but blocked time", { ...verified, appointments: [{ patient_name: "Férié", appt_time: "8 h" }] }, true],
     ["a day that was not verified", { date_verified: false, appointments: [] }, false],
     ["a day nothing was said about", { appointments: [] }, false],
     ["a row whose time can't be read", { ...verified, appointments: [{ patient_name: "Jane Doe" }] }, false],

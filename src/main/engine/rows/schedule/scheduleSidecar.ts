@@ -5,14 +5,15 @@ import type { ScheduleReadRefusal } from "../../../../shared/runs/popularTasks.t
 import { log } from "../../../base/log.ts";
 import { getRuntimeEnvOverride } from "../../process/overrides.ts";
 import { type EngineRow, fieldText } from "../engineRow.ts";
+import { isPatientRow } from "../importAnnouncement.ts";
 import { lengthFromEndTime, parseApptTime } from "./appointmentTimes.ts";
 import { calendarRowPmsId } from "./calendarRows.ts";
 
 /** What a chart walk saw of the day's schedule; null where the engine did not say. */
 export interface ParsedSchedule {
   appointments: Appointment[];
-  /** Whether the engine listed the day's rows and each one that names somebody could be read. */
-  everyRowRead: boolean;
+  /** The engine listed the day's rows, and none is a patient's. */
+  namesNobody: boolean;
   observedDate: string | null;
   dateVerified: boolean | null;
   expectedDate: string | null;
@@ -49,7 +50,7 @@ export async function parseSchedulesJson(sidecarPath: string, measured: Measured
   const sidecar = isJsonObject(parsed) ? parsed : {};
   const schedule: ParsedSchedule = {
     appointments: [],
-    everyRowRead: false,
+    namesNobody: false,
     observedDate: fieldText(sidecar.todays_date_observed) || null,
     dateVerified: flag(sidecar.date_verified),
     expectedDate: fieldText(sidecar.expected_date) || null,
@@ -65,9 +66,8 @@ export async function parseSchedulesJson(sidecarPath: string, measured: Measured
     return schedule;
   }
   if (schedule.scheduleReadRefusal || !Array.isArray(sidecar.appointments)) return schedule;
-  const named = sidecar.appointments.filter((row) => isJsonObject(row) && fieldText(row.patient_name) !== "");
   const appointments = sidecar.appointments.map(scheduleRowToAppointment).filter((appointment) => appointment !== null);
-  return { ...schedule, appointments, everyRowRead: appointments.length === named.length };
+  return { ...schedule, appointments, namesNobody: !sidecar.appointments.some(isPatientRow) };
 }
 
 /** One row of today's schedule; null without a patient's name or a time that can be read. */
@@ -101,14 +101,13 @@ export function scheduleRefusalFromCuaJson(result: EngineRow, measured: Measured
   };
 }
 
-/** Whether the engine saw today's schedule for certain, and nothing on it. */
+/** Whether the engine saw today's schedule for certain, and nobody on it. */
 export function isEmptyDayRead(schedule: ParsedSchedule): boolean {
   return (
     !schedule.scheduleReadRefusal &&
     schedule.dateVerified === true &&
     schedule.gridReadable !== false &&
-    schedule.everyRowRead &&
-    schedule.appointments.length === 0
+    schedule.namesNobody
   );
 }
 
