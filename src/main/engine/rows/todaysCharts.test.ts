@@ -136,7 +136,12 @@ describe("the schedule beside it", () => {
       downsampleRatio: null,
     });
 
-    expect((await schedule({ ...verified, appointments, capture_geometry })).scheduleReadRefusal).toBeNull();
+    const told = await schedule({ ...verified, appointments, schedule_read_refusal: "grid_not_found" });
+    expect(told).toMatchObject({ appointments: [], scheduleReadRefusal: { reason: "grid_not_found" } });
+
+    const schedule_read_refusal = { refused: false };
+    const readable = await schedule({ ...verified, appointments, capture_geometry, schedule_read_refusal });
+    expect(readable).toMatchObject({ appointments: [{ description: "Jane Doe" }], scheduleReadRefusal: null });
     vi.stubEnv("CORVANE_MAX_DOWNSAMPLE_RATIO", "2");
     const wide = await schedule({ ...verified, appointments, capture_geometry });
     expect(wide.scheduleReadRefusal).toMatchObject({ reason: "capture_too_wide", captureWidth: 5120 });

@@ -42,7 +42,7 @@ const MAX_ROW_MINUTES = 480;
 /**
  * Reads the schedule that the engine wrote beside a charts file: `{todays_date_observed, visible_day_label,
  * expected_date, date_verified, grid_readable, unreadable_reason, capture_geometry: {capture_width, downsample_ratio},
- * schedule_read_refusal: {reason}, appointments: [{patient_name, appt_time, duration_minutes, end_time, column_label,
+ * schedule_read_refusal: {reason} or the reason alone, appointments: [{patient_name, appt_time, duration_minutes, end_time, column_label,
  * pms_patient_id}]}`, every field optional. A missing or broken file says nothing about the day.
  */
 export async function parseSchedulesJson(sidecarPath: string, measured: MeasuredCapture): Promise<ParsedSchedule> {
@@ -112,7 +112,9 @@ export function isEmptyDayRead(schedule: ParsedSchedule): boolean {
 }
 
 function refusalReason(result: EngineRow, downsampleRatio: number): ScheduleReadRefusal["reason"] | null {
-  if (isJsonObject(result.schedule_read_refusal)) return knownReason(result.schedule_read_refusal.reason);
+  const told = result.schedule_read_refusal;
+  if (isJsonObject(told) && told.refused !== false) return knownReason(told.reason);
+  if (fieldText(told)) return knownReason(told);
   if (result.grid_readable === false) return knownReason(result.unreadable_reason);
   const knob = "CORVANE_MAX_DOWNSAMPLE_RATIO";
   const ceiling = Number(getRuntimeEnvOverride(knob) ?? process.env[knob]);
