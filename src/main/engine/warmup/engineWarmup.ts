@@ -75,9 +75,11 @@ export async function warmUp(): Promise<string | null> {
     warming = child;
     return child;
   }, LONGEST_WARMUP_MS);
-  const wasCancelled = child !== null && warming !== child;
-  if (!wasCancelled) warming = null;
-  slot.release({ ok: end.exitCode === 0, spawnError: end.spawnError !== undefined, deferred: wasCancelled });
+  if (warming === child) warming = null;
+  const ok = end.exitCode === 0;
+  const spawnError = end.spawnError !== undefined;
+  // An engine that refuses or doesn't finish a warm-up may still serve those who learn.
+  slot.release({ ok, spawnError, deferred: !ok && !spawnError });
   return null;
 }
 

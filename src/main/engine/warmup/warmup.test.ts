@@ -3,7 +3,7 @@ import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
 import { wish } from "../../../../dev/practice/engine/wishes.ts";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
 import type { OverlayStep } from "../../../shared/chrome/overlayState.ts";
-import { backgroundCuaGate } from "../gates/backgroundGate.ts";
+import { BREAKER_MAX_CONSECUTIVE_FAILURES, backgroundCuaGate } from "../gates/backgroundGate.ts";
 import { takeTheMachine } from "../gates/oneRun.ts";
 import { busyElsewhere } from "../ports.ts";
 import { runtimeChildCount } from "../process/children.ts";
@@ -43,6 +43,12 @@ test("a warm-up makes way for a run, and that is no failure", async () => {
   await warming;
   expect(backgroundCuaGate.state()).toMatchObject({ busy: false, consecutiveFailures: 0 });
   expect(cancelEngineWarmup("run")).toBe(false);
+});
+
+test("a warm-up that the engine refuses keeps nobody else from starting it", async () => {
+  wish(home, { exitCode: 2 });
+  for (let refusals = 0; refusals < BREAKER_MAX_CONSECUTIVE_FAILURES; refusals += 1) expect(await warmUp()).toBeNull();
+  expect(backgroundCuaGate.tryAcquire()).toMatchObject({ ok: true });
 });
 
 test("the first steps come at their times, and the last one is read before the engine takes over", () => {
