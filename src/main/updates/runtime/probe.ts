@@ -40,7 +40,7 @@ async function observe(runtime: CuaRuntime): Promise<ProbeOutcome> {
     }
   }, SELF_CHECK_TIMEOUT_MS);
   if (!spawnError) return { timedOut, exitCode, stderr: stderr.text };
-  return { errorCode, badImage: errorCode === "UNKNOWN" && !(await interpreterImageLooksValid(runtime.python)) };
+  return { errorCode, badImage: !(await interpreterImageLooksValid(runtime.python)) };
 }
 
 /** Neither an engine that came over the air nor an inherited path may make up for what the runtime lacks. */

@@ -16,13 +16,17 @@ export interface ProbeOutcome {
 
 /** Windows' "a library was not found" and "invalid image format". */
 const PROBE_DAMAGE_EXIT_CODES = [0xc0000135, 0xc000007b];
+/** What one version of Node or another calls a file that Windows won't run. */
+const NOT_RUN_CODES = ["UNKNOWN", "EFTYPE"];
 const PROBE_DAMAGE_EVIDENCE_RE = /\b(?:ModuleNotFoundError|ImportError)\b|Fatal Python error/;
 
 export function classifyProbeOutcome(seen: ProbeOutcome): ProbeVerdict {
   const { errorCode, exitCode, stderr = "" } = seen;
   if (seen.missingRuntime) return "fail";
   if (seen.timedOut) return "timeout";
-  if (errorCode) return errorCode === "ENOENT" || (errorCode === "UNKNOWN" && seen.badImage) ? "fail" : "blocked";
+  if (errorCode) {
+    return errorCode === "ENOENT" || (NOT_RUN_CODES.includes(errorCode) && seen.badImage) ? "fail" : "blocked";
+  }
   if (exitCode === 0) return "ok";
   if (typeof exitCode === "number" && PROBE_DAMAGE_EXIT_CODES.includes(exitCode >>> 0)) return "fail";
   return PROBE_DAMAGE_EVIDENCE_RE.test(stderr) ? "fail" : "unclear";

@@ -1,12 +1,15 @@
 import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
 import { runtimeChildCount } from "../../engine/process/children.ts";
+import { spawnInterpreter } from "../../engine/process/spawnEngine.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { probeRuntime } from "./probe.ts";
 import { classifyProbeOutcome, importErrorNamesEnginePackage, judgePair, peHeaderLooksValid } from "./probeVerdict.ts";
 import { countRuntimeInterpreters, countRuntimeProcesses, releaseCuaRuntimeLocksSync } from "./runtimeLocks.ts";
+
+vi.mock("../../engine/process/spawnEngine.ts", { spy: true });
 
 const inHome = freshHome();
 afterEach(() => useDesktop(null));
@@ -44,6 +47,15 @@ test.each([
   writeFileSync(python, `#!/bin/sh\n${script}\n`);
   chmodSync(python, mode);
   expect([await probeRuntime(), runtimeChildCount()]).toEqual([verdict, 0]);
+});
+
+test("an empty interpreter, which Node on Windows refuses with a code of its own, is damage", async () => {
+  mkdirSync(inHome(".venv/Scripts"), { recursive: true });
+  writeFileSync(inHome(".venv/Scripts/python.exe"), "");
+  vi.mocked(spawnInterpreter).mockImplementationOnce(() => {
+    throw Object.assign(new Error("spawn EFTYPE"), { code: "EFTYPE" });
+  });
+  expect(await probeRuntime()).toBe("fail");
 });
 
 test("the locks take every process in the folder and no other, and give up on one that won't die", () => {
