@@ -46,14 +46,28 @@ describe("rows that name a patient", () => {
     "Block-out",
     "Lunch - all",
     "Stat holiday",
-    "Congé",
+    "CONGÉ",
+    "Jour férié",
+    "Ferie",
+    "Fermé",
+    "Dîner".normalize("NFD"),
+    "Pause",
+    "PAUSE DINER",
+    "Réunion (équipe)",
+    "Vacances - Dre Roy",
     "Christmas Day!",
     " ",
   ])("do not include '%s'", (patient_name) => expect(isPatientRow({ patient_name })).toBe(false));
 
-  it.each(["Closedown Jane", "Lunchbox Co", "Meeting room 2", "Holiday-Smith Ann"])("include '%s'", (patient_name) =>
-    expect(isPatientRow({ patient_name })).toBe(true),
-  );
+  it.each([
+    "Closedown Jane",
+    "Lunchbox Co",
+    "Meeting room 2",
+    "Holiday-Smith Ann",
+    "Noël Tremblay",
+    "Dîner, Ève",
+    "Fermette Jean",
+  ])("include '%s'", (patient_name) => expect(isPatientRow({ patient_name })).toBe(true));
 
   it("are counted in the announcement, which is finished only for a whole run", () => {
     const rows = [{ patient_name: "Jane Doe" }, { patient_name: "Lunch" }, { tbl: "appt_identity", patient_name: "X" }];

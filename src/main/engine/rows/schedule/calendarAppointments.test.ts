@@ -53,6 +53,14 @@ it("places rows on the day, each under an id of its own", () => {
     ["caltask_2024-05-01_1200_no-patients", "2024-05-01T12:30:00", "No patients"],
   ]);
   expect(appointments[0]).toMatchObject({ startsAt: "2024-05-01T09:30:00", providerName: "Dr. Roy" });
-  const statuses = ["Annulé", "No show", "Terminé", "Checked out", "Confirmed"].map(parseRowStatus);
-  expect(statuses).toEqual(["cancelled", "no-show", "completed", "checked-in", "scheduled"]);
+});
+
+it.each([
+  ["cancelled", "Annulé", "ANNULEE", "Canceled"],
+  ["no-show", "No show", "Absent", "ABSENTE"],
+  ["completed", "Terminé", "Complété", "Complétée".normalize("NFD"), "COMPLETE"],
+  ["checked-in", "Checked out", "Arrivé"],
+  ["scheduled", "Confirmed", "Confirmé", ""],
+])("reads as %s what a screen says in either language", (status, ...words) => {
+  expect(words.map(parseRowStatus)).toEqual(words.map(() => status));
 });
