@@ -69,9 +69,13 @@ async function bookInDatabase(request: BookingRequest): Promise<BookingResult | 
   }
 }
 
-/** "2:30 pm", "14:30", "9a" or "9" as "HH:MM"; null for anything else, and for "2:30", which hardly means the night. */
+/**
+ * "2:30 pm", "14:30", "14 h 30", "9 h", "9a" or "9" as "HH:MM"; null for anything else, and for "2:30", which hardly
+ * means the night.
+ */
 export function clockTime(text: string): string | null {
-  const [, hours, minutes = "00", half] = /^(\d{1,2})(?::(\d{2}))?\s*(?:([ap])m?)?$/i.exec(text.trim()) ?? [];
+  const clock = /^(\d{1,2})(?:(?::(?=\d)|\s*h\s*)(\d{2})?)?\s*(?:([ap])m?)?$/i;
+  const [, hours, minutes = "00", half] = clock.exec(text.trim()) ?? [];
   if (!hours || (!half && /^[1-5]$/.test(hours))) return null;
   const afternoon = half?.toLowerCase() === "p";
   const hour = half ? (Number(hours) === 12 ? 0 : Number(hours)) + (afternoon ? 12 : 0) : Number(hours);

@@ -29,9 +29,12 @@ export function blockEcho(block: AppointmentBlock | null, row: EngineRow | null)
   };
 }
 
+/** "9:30 am", "7.45", "14 h 05", "9 h". */
+const CLOCK = /(\d{1,2})(?:\s*h(?![a-z])|[:.](?=\d\d))\s*(\d{2})?\s*(?:([ap])\.?m?\b)?/;
+
 /** Minutes after midnight. Nobody has a visit at three in the night: a bare hour from 1 to 6 is in the afternoon. */
 export function clockMinutes(text: string): number | null {
-  const [, hours, minutes, marker = ""] = /(\d{1,2})[:h.](\d{2})\s*([ap])?/.exec(text.toLowerCase()) ?? [];
+  const [, hours, minutes = "00", marker = ""] = CLOCK.exec(text.toLowerCase()) ?? [];
   const hour = Number(hours);
   if (!(hour <= 23 && Number(minutes) <= 59)) return null;
   const isAfternoon = marker ? marker === "p" && hour < 12 : hour >= 1 && hour <= 6;
