@@ -48,6 +48,17 @@ it.each([
   expect(resolveSpec(adapterId, hint)?.displayName).toBe(meant);
 });
 
+it.each([
+  ["open-dental", "Open Dental {Admin} - Roe-Park, Marie-Ève - 1234"],
+  ["dentrix", "Dentrix — Roe-Park, Marie-Ève (1234)"],
+  ["eaglesoft", "Eaglesoft - Roe-Park, Marie-Ève [1234]"],
+  ["abeldent", "AbelDent — 1234: Roe-Park, Marie-Ève"],
+])("knows %s by an open patient whose name has a hyphen", (adapterId, title) => {
+  const pattern = new RegExp(resolveSpec(adapterId)?.mockTitlePattern ?? "^$", "i");
+  expect(pattern.test(title)).toBe(true);
+  expect(pattern.test(title.replace(",", ""))).toBe(false);
+});
+
 it("brings forward what runs, and no window that only bears its name", async () => {
   practice.startProcess({ exe: "OpenDental.exe" });
   expect((await launch()).detail).toBe("Open Dental is already running. Click its taskbar icon to bring it up.");

@@ -50,6 +50,7 @@ test("the consent store names the other programs that hold the microphone now", 
 test.for([
   ["open-dental", "Open Dental - Roe, Alex - 1234", { exe: "OpenDental.exe" }, true],
   ["open-dental-cua", "Open Dental - Roe, Alex - 1234", { pid: 99 }, true],
+  ["open-dental", "Open Dental - Roe-Park, Marie-Ève - 1234", { exe: "OpenDental.exe" }, true],
   ["open-dental", "Letters - Roe, Alex - 1234", { pid: 99 }, false],
   ["open-dental", "Open Dental - Roe, Alex - 1234", { exe: "browser.exe" }, false],
   ["open-dental", "Open Dental {Admin}", { exe: "OpenDental.exe" }, false],
