@@ -9,6 +9,8 @@ const world = vi.hoisted(() => ({
   idleState: "active",
   loading: false,
   heard: [] as string[],
+  payloads: [] as unknown[],
+  token: "a token" as string | null,
   wokeAt: 0,
   card: false,
 }));
@@ -22,6 +24,7 @@ vi.mock("electron", () => ({
 }));
 vi.mock("../platform/idleness/sleep.ts", () => ({ systemResumedAtMs: () => world.wokeAt }));
 vi.mock("../overlay/current.ts", () => ({ isAutomationOverlayActive: () => world.card }));
+vi.mock("../webApp/appJwt.ts", () => ({ getAppJwt: async () => world.token }));
 vi.mock("./busy.ts", () => ({ screenBusy: () => false }));
 vi.mock("../webApp/windows.ts", () => ({
   getMainAppWindow: () => ({
@@ -29,7 +32,10 @@ vi.mock("../webApp/windows.ts", () => ({
     webContents: {
       isLoadingMainFrame: () => world.loading,
       getURL: () => "http://localhost/",
-      send: (channel: string) => world.heard.push(channel.replace("tarnel:event:", "")),
+      send(channel: string, payload: unknown) {
+        world.heard.push(channel.replace("tarnel:event:", ""));
+        world.payloads.push(payload);
+      },
     },
   }),
 }));
@@ -38,26 +44,31 @@ const home = mkdtempSync(join(tmpdir(), "tarnel-nudges-"));
 beforeEach(() => void vi.stubEnv("LOCALAPPDATA", home));
 afterEach(() => {
   vi.unstubAllEnvs();
-  world.heard = [];
+  Object.assign(world, { heard: [], payloads: [] });
 });
 
-it("asks for the day's sync once a day, when the page is there and nobody records", () => {
-  world.loading = true;
-  nudgeDailySync("2026-03-02");
-  world.loading = false;
+it("asks for the day's sync once a day, when somebody is signed in and there, and nobody records", async () => {
+  const hindrances = [{ loading: true }, { idleState: "locked" }, { token: null }];
+  for (const hindrance of hindrances) {
+    const before = { ...world };
+    Object.assign(world, hindrance);
+    await nudgeDailySync("2026-03-02");
+    Object.assign(world, before);
+  }
   setRendererRecording(true, 1);
-  nudgeDailySync("2026-03-02");
+  await nudgeDailySync("2026-03-02");
   expect(world.heard).toEqual([]);
   setRendererRecording(false, 1);
-  for (const day of ["2026-03-02", "2026-03-02", "2026-03-03"]) nudgeDailySync(day);
+  await Promise.all(["2026-03-02", "2026-03-02"].map(nudgeDailySync));
+  await nudgeDailySync("2026-03-03");
   expect(world.heard).toEqual(["dailySyncDue", "dailySyncDue"]);
 });
 
-it("asks once, and is no crash, when the settings can't be saved", () => {
+it("asks once, and is no crash, when the settings can't be saved", async () => {
   vi.stubEnv("LOCALAPPDATA", join(home, "locked"));
   mkdirSync(join(home, "locked", "Corvane Tarnel", "settings.json"), { recursive: true });
-  nudgeDailySync("2026-03-04");
-  nudgeDailySync("2026-03-04");
+  await nudgeDailySync("2026-03-04");
+  await nudgeDailySync("2026-03-04");
   expect(world.heard).toEqual(["dailySyncDue"]);
 });
 
@@ -67,6 +78,7 @@ it("offers a refresh once while nobody is there, and never on a locked screen", 
     nudgeIdleRefresh();
   }
   expect(world.heard).toEqual(["idleRefreshDue", "idleRefreshDue"]);
+  expect(world.payloads).toEqual([{ idleSeconds: 600 }, { idleSeconds: 600 }]);
 });
 
 it("counts no sleep as time in which nobody was there", () => {

@@ -4,8 +4,9 @@ import { getSettings, saveSettings } from "../base/settings.ts";
 import { localDay } from "../base/time/localDay.ts";
 import { every } from "../base/time/timing.ts";
 import { isAutomationOverlayActive } from "../overlay/current.ts";
-import { isWorkstationIdle } from "../platform/idleness/idle.ts";
+import { isWorkstationIdle, screenIsLocked, workstationIdleSeconds } from "../platform/idleness/idle.ts";
 import { systemResumedAtMs } from "../platform/idleness/sleep.ts";
+import { getAppJwt } from "../webApp/appJwt.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { isRendererBusy } from "../webApp/claims/pageClaims.ts";
 import { isWebAppUrl } from "../webApp/origin.ts";
@@ -21,14 +22,17 @@ let refreshedThisIdleSpell = false;
 /** Tells the web app once a day that the day's sync is due, and once an idle spell that it may refresh itself. */
 export function armNudges(): void {
   every(CHECK_EVERY_MS, () => {
-    nudgeDailySync();
+    void nudgeDailySync();
     nudgeIdleRefresh();
   });
 }
 
-export function nudgeDailySync(today = localDay()): void {
+export async function nudgeDailySync(today = localDay()): Promise<void> {
+  if (nudgedOn === today || getSettings().dailySyncNudgedOn === today) return;
+  // Whoever is yet to sign in would never hear of it.
+  if (!readyWebApp() || !(await getAppJwt())) return;
   const window = readyWebApp();
-  if (!window || nudgedOn === today || getSettings().dailySyncNudgedOn === today) return;
+  if (!window || nudgedOn === today) return;
   // First, since a full disk must neither keep the day from its sync nor bring it every minute.
   nudgedOn = today;
   sendTo(window, IPC.EVENT_DAILY_SYNC_DUE, undefined);
@@ -48,12 +52,12 @@ export function nudgeIdleRefresh(): void {
   const window = refreshedThisIdleSpell ? null : readyWebApp();
   if (!window) return;
   refreshedThisIdleSpell = true;
-  sendTo(window, IPC.EVENT_IDLE_REFRESH_DUE, undefined);
+  sendTo(window, IPC.EVENT_IDLE_REFRESH_DUE, { idleSeconds: workstationIdleSeconds() });
 }
 
-/** The main window, once the web app stands in it and nothing is busy, not even a card that waits for a verdict. */
+/** The main window, once the web app can be seen in it and nothing is busy, not even a card that waits for a verdict. */
 function readyWebApp() {
   const window = getMainAppWindow();
   if (!window || window.webContents.isLoadingMainFrame() || !isWebAppUrl(window.webContents.getURL())) return null;
-  return screenBusy() || isAutomationOverlayActive() || isRendererBusy() ? null : window;
+  return screenIsLocked() || screenBusy() || isAutomationOverlayActive() || isRendererBusy() ? null : window;
 }

@@ -50,7 +50,7 @@ export const programChannels = {
     .gives<{ ok: true }>(),
 
   EVENT_DAILY_SYNC_DUE: event()("tarnel:event:dailySyncDue"),
-  EVENT_IDLE_REFRESH_DUE: event()("tarnel:event:idleRefreshDue"),
+  EVENT_IDLE_REFRESH_DUE: event<{ idleSeconds: number | null }>()("tarnel:event:idleRefreshDue"),
   EVENT_LEAVE_ANYWAY: event()("tarnel:event:leaveAnyway"),
 
   SET_RECORDING_ACTIVE: request("tarnel:recording:setActive", anyPage)

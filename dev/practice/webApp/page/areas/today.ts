@@ -35,7 +35,7 @@ export function today(area: Area): void {
   tarnel.onAutomationErrorReported(({ headline }) => note(`Automation error: ${headline}`));
   tarnel.onCuaCancelled(() => note("A run was stopped"));
   tarnel.onDailySyncDue(() => note("The day's sync is due"));
-  tarnel.onIdleRefreshDue(() => note("A refresh is due"));
+  tarnel.onIdleRefreshDue(({ idleSeconds }) => note(`A refresh is due: nobody was here for ${idleSeconds} seconds`));
 }
 
 async function readPatients(): Promise<void> {
