@@ -16,7 +16,7 @@ export const adapters = {
   testConnection: (adapterId: AdapterId, creds: Record<string, unknown>) =>
     ask("tarnel:adapter:testConnection", { adapterId, creds }),
   clearAdapterCache: (adapterId: AdapterId) => ask("tarnel:adapter:clearCache", { adapterId }),
-  clearAllAdapterCaches: (clinicId?: string) => ask("tarnel:adapter:clearAllCaches", { clinicId }),
+  clearAllAdapterCaches: (clinicId?: string | null) => ask("tarnel:adapter:clearAllCaches", { clinicId }),
 
   getPatient: (adapterId: AdapterId, patientId: string) => ask("tarnel:adapter:getPatient", { adapterId, patientId }),
   searchPatients: (adapterId: AdapterId, query: string, limit?: number) =>

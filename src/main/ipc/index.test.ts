@@ -133,11 +133,13 @@ test("a no is heard as a no", async () => {
 test("another person's or clinic's work begins with a token of its own", async () => {
   const { page, window, send } = pageAt(WEB_APP);
   vi.spyOn(BrowserWindow, "getAllWindows").mockReturnValue([window]);
-  const tokens = ["theirs", "ours"];
+  const tokens = ["theirs", "ours", "nobody's"];
   page.send.mockImplementation((_, { id }) => void send("ANSWER_TOKEN", { id, token: tokens.shift() }));
   expect([await getAppJwt(), await getAppJwt()]).toEqual(["theirs", "theirs"]);
   await send("CLEAR_ALL_ADAPTER_CACHES", { clinicId: "ours" });
   expect(await getAppJwt()).toBe("ours");
+  await send("CLEAR_ALL_ADAPTER_CACHES", { clinicId: null });
+  expect(await getAppJwt()).toBe("nobody's");
 });
 
 const VISIT = { date: "2033-05-02", time: "9:00", column: "Chair 2" };

@@ -81,7 +81,7 @@ export const adapterChannels = {
     .gives<ConnectionTestResult>(),
   CLEAR_ADAPTER_CACHE: request("tarnel:adapter:clearCache", webApp).takes(oneAdapter).gives<{ ok: true }>(),
   CLEAR_ALL_ADAPTER_CACHES: request("tarnel:adapter:clearAllCaches", webApp)
-    .takes(z.object({ clinicId: z.string().optional() }).optional())
+    .takes(z.object({ clinicId: z.string().nullish() }).optional())
     .gives<{ ok: boolean }>(),
 
   GET_PATIENT: request("tarnel:adapter:getPatient", webApp).takes(onePatient).gives<Patient | null>(),
