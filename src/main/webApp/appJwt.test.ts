@@ -1,6 +1,6 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { cloudAuthState, getAppJwt, invalidateAppJwt, takeTokenAnswer } from "./appJwt.ts";
+import { cloudAuthState, forgetRefusedJwt, getAppJwt, invalidateAppJwt, takeTokenAnswer } from "./appJwt.ts";
 
 const windows = vi.hoisted((): BrowserWindow[] => []);
 vi.mock("./windows.ts", () => ({ liveWindows: () => windows }));
@@ -88,4 +88,20 @@ test("a token from before another person signed in is given to nobody", async ()
   replies[1]?.("new person");
   replies[0]?.("old person");
   expect([await before, await after, await getAppJwt()]).toEqual([null, "new person", "new person"]);
+});
+
+test("two requests that are refused at once wait for one new token, and a late refusal doesn't cost it", async () => {
+  const replies: ((token: string) => void)[] = [];
+  open((reply) => replies.push(reply));
+  const pulled = getAppJwt();
+  replies[0]?.("old");
+  await pulled;
+  forgetRefusedJwt("old");
+  const first = getAppJwt();
+  forgetRefusedJwt("old");
+  const second = getAppJwt();
+  for (const reply of replies.slice(1)) reply("new");
+  expect([await first, await second]).toEqual(["new", "new"]);
+  forgetRefusedJwt("old");
+  expect([await getAppJwt(), replies.length]).toEqual(["new", 2]);
 });

@@ -37,6 +37,13 @@ export function invalidateAppJwt(): void {
   state = "unknown";
 }
 
+/** Forgets a token that the web app has refused, and no newer one: others may be waiting for that, or have it. */
+export function forgetRefusedJwt(token: string): void {
+  if (cached?.token !== token) return;
+  cached = null;
+  state = "unknown";
+}
+
 export function cloudAuthState(): CloudAuthState {
   return state;
 }

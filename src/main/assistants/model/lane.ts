@@ -3,7 +3,7 @@ import { app } from "electron";
 import { buildSettings } from "../../base/buildSettings.ts";
 import { httpRequest } from "../../base/http.ts";
 import { loadAnthropicApiKey } from "../../engine/process/apiKey.ts";
-import { cloudAuthState, getAppJwt, invalidateAppJwt } from "../../webApp/appJwt.ts";
+import { cloudAuthState, forgetRefusedJwt, getAppJwt } from "../../webApp/appJwt.ts";
 import { appTargetBase } from "../../webApp/origin.ts";
 import type { ModelRequest } from "./messages.ts";
 
@@ -37,16 +37,21 @@ export async function postAnthropicMessages(lane: AdvisorLane, request: ModelReq
     const headers = { "x-api-key": lane.apiKey, "anthropic-version": "2023-06-01" };
     return post(new URL("/v1/messages", buildSettings.modelServiceOrigin), headers, body);
   }
-  const first = await postWithToken(body);
+  const token = await signedInToken();
+  const first = await postWithToken(token, body);
   if (first.status !== 401) return first;
   first.body?.cancel().catch(() => {});
-  invalidateAppJwt();
-  return postWithToken(body);
+  forgetRefusedJwt(token);
+  return postWithToken(await signedInToken(), body);
 }
 
-async function postWithToken(body: string): Promise<Response> {
+async function signedInToken(): Promise<string> {
   const token = await getAppJwt();
   if (!token) throw new Error("the Corvane sign-in expired mid-request — sign in again and re-ask");
+  return token;
+}
+
+function postWithToken(token: string, body: string): Promise<Response> {
   return post(new URL("/api/tarnel/assistant", appTargetBase()), { Authorization: `Bearer ${token}` }, body);
 }
 

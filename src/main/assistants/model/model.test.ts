@@ -12,7 +12,9 @@ import { collectStreamBlocks, createStreamState, reduceStreamEvent, type StreamE
 const page = vi.hoisted(() => ({ tokens: [] as string[] }));
 vi.mock("../../webApp/appJwt.ts", () => ({
   getAppJwt: async () => page.tokens[0] ?? null,
-  invalidateAppJwt: () => page.tokens.shift(),
+  forgetRefusedJwt(refused: string) {
+    page.tokens = page.tokens.filter((token) => token !== refused);
+  },
 }));
 
 const home = testEngine();

@@ -4,7 +4,7 @@ import { isJsonObject } from "../../../shared/json.ts";
 import { httpRequest } from "../../base/http.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { every, withTimeout } from "../../base/time/timing.ts";
-import { getAppJwt, invalidateAppJwt } from "../../webApp/appJwt.ts";
+import { forgetRefusedJwt, getAppJwt } from "../../webApp/appJwt.ts";
 import { appTargetBase } from "../../webApp/origin.ts";
 
 const STARTUP_DELAY_MS = 90_000;
@@ -51,7 +51,7 @@ export class Feed {
       if (!token) return "no-jwt";
       const answer = await this.#ask(path, token);
       if (answer !== "auth-churn") return answer;
-      invalidateAppJwt();
+      forgetRefusedJwt(token);
     }
     return "auth-churn";
   }

@@ -11,7 +11,7 @@ import { saveSettings } from "../../base/settings.ts";
 import { inflightChildCount, killAllInflightChildren } from "../../engine/process/children.ts";
 import { purgeIfClinicChanged, rewindPrefPullCursor } from "../../preferences/clinic.ts";
 import { preferencesPath, readEnvelope } from "../../preferences/envelope.ts";
-import { getAppJwt, invalidateAppJwt } from "../../webApp/appJwt.ts";
+import { forgetRefusedJwt, getAppJwt } from "../../webApp/appJwt.ts";
 import { installSkill } from "../skills/install.ts";
 import { listTaughtSkills } from "../skills/lists.ts";
 import { EPOCH_ISO, syncFleetState } from "../syncState.ts";
@@ -173,7 +173,8 @@ describe("the pull of rules", () => {
     const at = fleet.saveRule("maple-street", "A rule");
     fleet.rules.troubles.push(...troubles);
     expect([await runPrefsCycle(), cursor()]).toEqual([outcome, outcome === "merged" ? at : EPOCH_ISO]);
-    expect(invalidateAppJwt).toHaveBeenCalledTimes(troubles.filter((trouble) => trouble === 401).length);
+    const refusals = troubles.filter((trouble) => trouble === 401);
+    expect(vi.mocked(forgetRefusedJwt).mock.calls).toEqual(refusals.map(() => ["signed.in.practice"]));
   });
 
   it("passes over rows that are no rules", async () => {
