@@ -30,11 +30,13 @@ function open(answer: (reply: (token: string | null) => void) => void, more = {}
   return send;
 }
 
-const tokenFor = (seconds: number) =>
-  `head.${Buffer.from(JSON.stringify({ exp: Date.now() / 1000 + seconds })).toString("base64url")}.seal`;
+const tokenWith = (claims: object) => `head.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.seal`;
 
-test("one question serves everybody while the token has a minute to live", async () => {
-  const asked = open((reply) => reply(tokenFor(180)));
+test.each([
+  ["says only when it ends", (now: number) => ({ exp: now + 180 })],
+  ["is from a server an hour ahead of this clock", (now: number) => ({ iat: now + 3600, exp: now + 3600 + 180 })],
+])("one question serves everybody while the token, which %s, has a minute to live", async (_, claimsAt) => {
+  const asked = open((reply) => reply(tokenWith(claimsAt(Date.now() / 1000))));
   const [first, second] = await Promise.all([getAppJwt(), getAppJwt()]);
   expect(first).toBe(second);
   vi.advanceTimersByTime(119_000);

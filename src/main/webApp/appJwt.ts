@@ -13,7 +13,7 @@ const LIFE_WITHOUT_EXPIRY_MS = 5 * 60_000;
 
 type CloudAuthState = "unknown" | "available" | "unavailable";
 
-let cached: { token: string; expiresAt: number; pulledAt: number } | null = null;
+let cached: { token: string; lifeMs: number; pulledAtMs: number } | null = null;
 let state: CloudAuthState = "unknown";
 let pulling: Promise<string | null> | null = null;
 /** Counts the switches of person, clinic or web app. An answer from before a switch belongs to nobody any more. */
@@ -22,9 +22,9 @@ const questions = new Map<string, (from: WebContents, token: string | null) => v
 
 /** The web app's token, or null when no page has one. Never rejects. */
 export async function getAppJwt({ minRemainingMs = 0 } = {}): Promise<string | null> {
-  const now = Date.now();
   const leastLife = Math.max(LEAST_LIFE_MS, minRemainingMs);
-  if (cached && now - cached.pulledAt < LONGEST_CACHE_MS && cached.expiresAt - now > leastLife) return cached.token;
+  const ageMs = performance.now() - (cached?.pulledAtMs ?? 0);
+  if (cached && ageMs < LONGEST_CACHE_MS && cached.lifeMs - ageMs > leastLife) return cached.token;
   pulling ??= pull();
   return pulling;
 }
@@ -59,10 +59,9 @@ async function pull(): Promise<string | null> {
   const asked = era;
   const token = await askPages().catch(() => null);
   if (asked !== era) return null;
-  const now = Date.now();
   pulling = null;
   state = token ? "available" : "unavailable";
-  cached = token ? { token, expiresAt: expiryInside(token) ?? now + LIFE_WITHOUT_EXPIRY_MS, pulledAt: now } : null;
+  cached = token ? { token, lifeMs: lifeOf(token), pulledAtMs: performance.now() } : null;
   return token;
 }
 
@@ -94,11 +93,14 @@ function hasTargetsToken(address: string): boolean {
   return isWebAppUrl(address) && !isOfOtherTarget(address);
 }
 
-function expiryInside(token: string): number | null {
+/** A token's times are the server's. Where this clock is slow, it still lives no longer than it was made for. */
+function lifeOf(token: string): number {
   try {
-    const claims = JSON.parse(Buffer.from(token.split(".")[1] ?? "", "base64url").toString());
-    return Number.isFinite(claims.exp) ? claims.exp * 1000 : null;
+    const { exp, iat } = JSON.parse(Buffer.from(token.split(".")[1] ?? "", "base64url").toString());
+    if (!Number.isFinite(exp)) return LIFE_WITHOUT_EXPIRY_MS;
+    const leftMs = exp * 1000 - Date.now();
+    return Number.isFinite(iat) ? Math.min(leftMs, (exp - iat) * 1000) : leftMs;
   } catch {
-    return null;
+    return LIFE_WITHOUT_EXPIRY_MS;
   }
 }
