@@ -81,6 +81,11 @@ it("a refused token is replaced once", async () => {
   await expect(call()).rejects.toThrow("the Corvane sign-in expired mid-request");
 });
 
+it("a relay may put a whole reply into one frame", async () => {
+  webApp.model.script({ says: "Théo is due", inOneFrame: true });
+  expect(textsOf((await call({ onText() {} })).blocks)).toEqual(["Théo is due"]);
+});
+
 it("half a reply is no answer", async () => {
   webApp.model.script({ calls: [["send_sms_now", {}]], breaksOff: true });
   await expect(call({ onText() {} })).rejects.toThrow("Anthropic stream error: the reply broke off");

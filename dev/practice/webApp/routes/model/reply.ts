@@ -13,6 +13,8 @@ export interface Reply {
   status?: number;
   /** The stream ends before the reply has; a whole reply ends in the middle of its text. */
   breaksOff?: true;
+  /** A relay on the way puts all events of a stream into one frame. */
+  inOneFrame?: true;
   /** Every byte travels alone. */
   splitsBytes?: true;
   /** Between two events of a stream, so that a person sees it being written. */
@@ -27,7 +29,7 @@ export const call = (tool: string, input: object, says?: string): Reply => ({ sa
 const USAGE = { input_tokens: 1000, output_tokens: 200 };
 
 export function respond(reply: Reply, streamed: boolean): Response {
-  const { says = [], calls = [], cutShortBy, breaksOff } = reply;
+  const { says = [], calls = [], cutShortBy, breaksOff, inOneFrame } = reply;
   const content = [
     ...[says].flat().map((text) => ({ type: "text", text })),
     ...calls.map(([name, input]) => ({ type: "tool_use", id: `toolu_${randomUUID()}`, name, input })),
@@ -47,7 +49,8 @@ export function respond(reply: Reply, streamed: boolean): Response {
     ...content.flatMap(eventsOf),
     ...(breaksOff ? [] : ending),
   ];
-  const frames = events.map((event) => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`);
+  const lines = events.map((event) => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n`);
+  const frames = inOneFrame ? [...lines, "\n"] : lines.map((event) => `${event}\n`);
   return send(frames, "text/event-stream", reply);
 }
 
