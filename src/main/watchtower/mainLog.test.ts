@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
@@ -40,6 +40,14 @@ test("whole lines with a known tag are kept, however they arrive", () => {
   log.close();
   log.write("err", "[hud] after the end\n");
   expect(kept()).toEqual(["[settle] shown", '[popular] run for "…"', `[hud] ${"y".repeat(1994)} …[cut]`]);
+});
+
+test("a line that a power cut has torn costs itself alone", () => {
+  writeFileSync(join(folder, "main.log"), "2026-12-01T08:00:00.000Z [hud] to");
+  const log = createMainLogWriter(folder);
+  for (const line of ["[session] previous=crashed\n", "[hud] next\n"]) log.write("err", line);
+  log.close();
+  expect(kept()).toEqual(["[hud] to", "[session] previous=crashed", "[hud] next"]);
 });
 
 test("a full log becomes the older one; one that can't be moved is emptied at the third try", () => {

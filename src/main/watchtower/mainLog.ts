@@ -1,7 +1,7 @@
-import { closeSync, mkdirSync, openSync, renameSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { userDataPath } from "../base/files/folders.ts";
-import { readInPieces } from "../base/files/lineFile.ts";
+import { endOfTornLine, readInPieces } from "../base/files/lineFile.ts";
 import { redactQuoted } from "./redactQuoted.ts";
 
 /** The tags whose lines the main log keeps. What the engine says is not among them. */
@@ -129,8 +129,10 @@ export function createMainLogWriter(folder: string, maxBytes = MAIN_LOG_MAX_BYTE
 
   function open(): number {
     mkdirSync(folder, { recursive: true });
-    size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
-    return openSync(file, "a");
+    const opened = openSync(file, "a+");
+    writeFileSync(opened, endOfTornLine(opened));
+    size = fstatSync(opened).size;
+    return opened;
   }
 
   function rotate(full: number): number {

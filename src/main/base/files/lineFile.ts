@@ -1,4 +1,5 @@
 // A file that grows by one record a line.
+import { fstatSync, readSync } from "node:fs";
 import { mkdir, open, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
@@ -7,19 +8,24 @@ import { writeWhole } from "./wholeFile.ts";
 const LINE_FEED = 0x0a;
 const PIECE_BYTES = 64 * 1024;
 
-/** Answers the file's new size. A line that a crash has torn is ended first, or it would swallow this one. */
+/** Answers the file's new size. */
 export async function appendLine(path: string, line: string): Promise<number> {
   await mkdir(dirname(path), { recursive: true });
   const file = await open(path, "a+");
   try {
-    const { size } = await file.stat();
-    const torn = size > 0 && (await file.read(Buffer.alloc(1), 0, 1, size - 1)).buffer[0] !== LINE_FEED;
-    const text = `${torn ? "\n" : ""}${line}\n`;
-    await file.appendFile(text);
-    return size + Buffer.byteLength(text);
+    await file.appendFile(`${endOfTornLine(file.fd)}${line}\n`);
+    return (await file.stat()).size;
   } finally {
     await file.close();
   }
+}
+
+/** What has to stand before a new line: one that a crash or a power cut has torn would swallow it. */
+export function endOfTornLine(file: number): "" | "\n" {
+  const { size } = fstatSync(file);
+  const last = Buffer.of(LINE_FEED);
+  if (size > 0) readSync(file, last, 0, 1, size - 1);
+  return last[0] === LINE_FEED ? "" : "\n";
 }
 
 export async function readLines(path: string): Promise<string[]> {

@@ -1,7 +1,7 @@
-import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
+import { closeSync, mkdirSync, openSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { userDataPath } from "../../base/files/folders.ts";
-import { readInPieces } from "../../base/files/lineFile.ts";
+import { endOfTornLine, readInPieces } from "../../base/files/lineFile.ts";
 
 /** One line of what happened on this workstation. Its writer owns the fields that go with its kind. */
 export interface JournalIndexRow {
@@ -33,7 +33,12 @@ export function appendJournalIndexRow(row: JournalIndexRow, options: JournalInde
   try {
     mkdirSync(dirname(indexPath), { recursive: true });
     makeRoom(indexPath, maxBytes);
-    appendFileSync(indexPath, `${JSON.stringify(row)}\n`);
+    const file = openSync(indexPath, "a+");
+    try {
+      writeFileSync(file, `${endOfTornLine(file)}${JSON.stringify(row)}\n`);
+    } finally {
+      closeSync(file);
+    }
   } catch {
     // The journal tells of trouble; it must not add to it.
   }

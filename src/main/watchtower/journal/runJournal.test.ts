@@ -75,6 +75,15 @@ test("a run that may not be recorded leaves its row alone", () => {
   ]);
 });
 
+test("a row that a power cut has torn costs itself alone", () => {
+  const { indexPath } = place();
+  writeFileSync(indexPath, '{"kind":"run","runId":"ru');
+  const row = { kind: "incident", ts: "2026-12-01T08:00:00.000Z" };
+  for (let written = 0; written < 2; written += 1) appendJournalIndexRow(row, { indexPath });
+  const whole = JSON.stringify(row);
+  expect(readFileSync(indexPath, "utf8")).toBe(`{"kind":"run","runId":"ru\n${whole}\n${whole}\n`);
+});
+
 test("a full index makes room before the next row", () => {
   const { folder, indexPath } = place();
   const row = { kind: "decision", ts: "2026-12-01T08:00:00.000Z" };
