@@ -27,6 +27,6 @@ export function followCorrection(prefId: string, wasApplied: boolean): void {
 function switchOff(prefId: string): boolean {
   const edit = editEnvelope();
   if (!edit) return false;
-  const result = updatePref({ clinicId: edit.envelope.clinic_id, prefId, status: "disabled" });
+  const result = updatePref({ clinicId: edit.envelope.clinic_id, prefId, status: "disabled" }, { unasked: true });
   return result.ok || result.reason !== "write_failed";
 }

@@ -107,6 +107,26 @@ it("merges by the last writer, and clears only what the server has at its latest
   expect(readEnvelope().dirty).toEqual([dirty[1]]);
 });
 
+it("keeps a rule off that staff switched off, though a workstation with a fast clock had written it", () => {
+  const theirs = [row(1, { rev: 3, updated_at: "2999-01-01T00:00:00.000Z" })];
+  mergeRemote(theirs, clinicId);
+  const prefId = row(1).pref_id;
+  expect(updatePref({ clinicId, prefId, status: "disabled" })).toMatchObject({ ok: true });
+  expect(mergeRemote(theirs, clinicId).dirty).toEqual([prefId]);
+  expect(listPrefs()).toMatchObject([{ status: "disabled", updated_at: "2999-01-01T00:00:00.001Z" }]);
+});
+
+it("stands a rule down everywhere, but undoes nothing that was said meanwhile at another workstation", () => {
+  const said = row(1, { rev: 1, updated_at: "2026-03-02T09:00:00.000Z" });
+  mergeRemote([said], clinicId);
+  noteChecked(said.pref_id);
+  for (const _ of [1, 2]) followCorrection(said.pref_id, false);
+  expect(mergeRemote([said], clinicId).dirty).toEqual([said.pref_id]);
+  expect(listPrefs()).toMatchObject([{ status: "disabled", rev: 2 }]);
+  mergeRemote([{ ...said, text: "Put right", rev: 2, updated_at: "2026-03-02T09:05:00.000Z" }], clinicId);
+  expect(listPrefs()).toMatchObject([{ text: "Put right", status: "active" }]);
+});
+
 describe("a change of clinic", () => {
   beforeEach(() => {
     bumpApplied([saved().pref_id]);

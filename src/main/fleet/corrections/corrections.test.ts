@@ -4,7 +4,7 @@ import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
 import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
 import { noteChecked, noteDemoSaved, noteSaved, readEntry } from "../../preferences/ledgers/adjustments.ts";
-import { deletePref, savePref } from "../../preferences/store.ts";
+import { deletePref, listPrefs, savePref } from "../../preferences/store.ts";
 import { consumeArmedTrialFor } from "../../preferences/trials.ts";
 import { runPopularTaskWithOverlay } from "../../tasks/popular/runPopularTask.ts";
 import { runAdjustmentCheck, setAdjustmentState } from "./actions.ts";
@@ -90,7 +90,11 @@ it.each(["opendental", "dentrix", "eaglesoft", "medesync", "tracker"])(
 it("puts checked corrections back on trial for another engine, but none that was switched off", async () => {
   const [inUse, off] = [approved("In use"), approved("Off")];
   setAdjustmentState(off, "revert");
+  const dates = () => listPrefs().map(({ updated_at }) => updated_at);
+  const saidAt = dates();
+  vi.advanceTimersByTime(1000);
   expect([null, "1.0.0", "1.1.0", "1.1.0"].map(recheckAgainstBaseline)).toEqual([[], [], [inUse], []]);
   expect(await standing()).toEqual(["Off: auto-reverted false", "In use: needs-recheck false"]);
+  expect(dates(), "so that a word said at another workstation counts as the later one").toEqual(saidAt);
   expect(readEntry(off)).toMatchObject({ state: "checked", baseline: "1.0.0" });
 });

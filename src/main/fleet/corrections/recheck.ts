@@ -23,7 +23,7 @@ export function recheckAgainstBaseline(running: string | null): string[] {
   const paused: string[] = [];
   for (const [prefId, entry] of Object.entries(readAdjustments())) {
     if (!needsRecheck(entry, running) || switchedOff.includes(prefId)) continue;
-    const changed = updatePref({ clinicId, prefId, status: "trial" });
+    const changed = updatePref({ clinicId, prefId, status: "trial" }, { unasked: true });
     if (!changed.ok && changed.reason !== "no_change") continue;
     noteNeedsRecheck(prefId, running);
     paused.push(prefId);
