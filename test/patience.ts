@@ -5,10 +5,11 @@
 export const PATIENCE_MS = 120_000;
 
 const realTimeout = setTimeout;
+const realNow = performance.now.bind(performance);
 
 /** Asks again until there is an answer, without moving the program's clock. */
 export async function until<T>(ask: () => T | Promise<T>): Promise<NonNullable<T>> {
-  for (const start = performance.now(); performance.now() - start < PATIENCE_MS; ) {
+  for (const start = realNow(); realNow() - start < PATIENCE_MS; ) {
     const answer = await ask();
     if (answer) return answer;
     await new Promise((resolve) => realTimeout(resolve, 20));

@@ -8,6 +8,7 @@ export interface BackgroundGateConfig {
   minIntervalMs?: number;
   fastFailMs?: number;
   busyMaxHoldMs?: number;
+  /** In ms from whenever; it must never be set back. */
   now?: () => number;
   onTrip?: (message: string) => void;
 }
@@ -48,7 +49,7 @@ export function createBackgroundCuaGate(config: BackgroundGateConfig = {}) {
     minIntervalMs = BACKGROUND_MIN_SPAWN_INTERVAL_MS,
     fastFailMs = FAST_FAIL_MS,
     busyMaxHoldMs = BUSY_MAX_HOLD_MS,
-    now = Date.now,
+    now = () => performance.now(),
     onTrip = (message: string) => log("cua-gate", message),
   } = config;
   let holder: symbol | null = null;

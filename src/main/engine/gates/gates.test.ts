@@ -34,6 +34,15 @@ test("background starts keep their distance, except after one that doesn't count
   granted(gate.tryAcquire())({ ok: true });
 });
 
+test("a clock that was set back holds up no background start", () => {
+  vi.useFakeTimers();
+  const gate = createBackgroundCuaGate();
+  granted(gate.tryAcquire())({ ok: true });
+  vi.setSystemTime(Date.now() - 60 * 60_000);
+  vi.advanceTimersByTime(15_000);
+  granted(gate.tryAcquire());
+});
+
 test("three quick failures in a row pause background starts for a quarter of an hour", () => {
   const { clock, gate, onTrip } = gateAt();
   const start = (outcome: object, afterMs: number) => {

@@ -58,7 +58,7 @@ let refreshing: Promise<void> | null = null;
 
 /** Waits only while nothing is known. An engine that fails is asked once a minute, like one that answers. */
 export async function cachedCliStatus(): Promise<CliStatus> {
-  const refreshed = Date.now() - askedAt > CLI_STATUS_TTL_MS ? refreshCliStatus() : refreshing;
+  const refreshed = performance.now() - askedAt > CLI_STATUS_TTL_MS ? refreshCliStatus() : refreshing;
   if (!known.cli) await refreshed;
   return { ...known };
 }
@@ -66,7 +66,7 @@ export async function cachedCliStatus(): Promise<CliStatus> {
 /** Never fails. */
 export function refreshCliStatus(): Promise<void> {
   refreshing ??= askForStatus().finally(() => {
-    askedAt = Date.now();
+    askedAt = performance.now();
     refreshing = null;
   });
   return refreshing;

@@ -20,7 +20,7 @@ const COUNTS = [
 export const mining = {
   /** The recorder has captured something since the last pass began. */
   captureActivity: false,
-  lastStartedAt: 0,
+  lastStartedAt: Number.NEGATIVE_INFINITY,
   lastSummary: null as ShadowMineSummary | null,
 };
 
@@ -47,7 +47,7 @@ export function noteCapturedEvents(events: number): void {
 
 async function minePass(): Promise<ShadowMineSummary> {
   mining.captureActivity = false;
-  mining.lastStartedAt = Date.now();
+  mining.lastStartedAt = performance.now();
   try {
     const result = await runShadowCli(["shadow", "mine"], MINE_TIMEOUT_MS);
     const ok = result.ok === true;

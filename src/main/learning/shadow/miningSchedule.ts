@@ -69,7 +69,7 @@ function promptIn(ms: number, reason: PromptReason, mayRetry: boolean): void {
 function tick(): void {
   if (!recorderStatus.running) return;
   if (mining.captureActivity) void timerMine("tick:activity");
-  else if (Date.now() - mining.lastStartedAt >= MINE_FLOOR_MS) void timerMine("tick:floor");
+  else if (performance.now() - mining.lastStartedAt >= MINE_FLOOR_MS) void timerMine("tick:floor");
 }
 
 /** A pass in the background slot. Answers the gate's refusal, if that is what kept it from running. */

@@ -163,7 +163,7 @@ function restartAfter(failure: string): void {
     log("shadow-recorder", `${restarts} restarts in the last hour — staying down`);
     return;
   }
-  restartTimes.push(Date.now());
+  restartTimes.push(performance.now());
   recorderStatus.downReason = "restarting";
   startIn(Math.min(FIRST_RESTART_MS * 2 ** restarts, LATEST_RESTART_MS));
 }
@@ -174,5 +174,5 @@ function startIn(ms: number): void {
 }
 
 function recentRestarts(): number[] {
-  return restartTimes.filter((time) => Date.now() - time < RESTART_WINDOW_MS);
+  return restartTimes.filter((time) => performance.now() - time < RESTART_WINDOW_MS);
 }

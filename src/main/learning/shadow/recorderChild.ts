@@ -34,18 +34,21 @@ export function spawnRecorder(): { kill(): void; ended: Promise<RecorderEnd> } {
   const runtime = resolveCUARuntime();
   const env = { ...engineChildEnvironment(runtime), ...envForRecorder(), ...mockSoftware() };
   const child = spawnEngine(runtime, ["shadow", "record"], env, ["ignore", "pipe", "pipe"]);
-  const spawnedAt = Date.now();
+  const spawnedAt = performance.now();
+  let beatAt = spawnedAt;
   const kill = () => killProcessTree(child);
   registerRuntimeChild(child);
 
-  const readLastLine = readJsonLines(child, takeLine);
+  const readLastLine = readJsonLines(child, (line) => {
+    if (line.event === "heartbeat") beatAt = performance.now();
+    takeLine(line);
+  });
   const stderr = new Tail(STDERR_TAIL_CHARS);
   child.stderr?.setEncoding("utf8").on("data", (text: string) => stderr.add(text));
   child.once("error", ({ message }) => stderr.add(`spawn error: ${message}`));
 
   const stopWatching = every(RECORDER_LIVENESS_CHECK_MS, () => {
-    const silentMs = Date.now() - Math.max(recorderStatus.lastHeartbeatTs ?? 0, spawnedAt);
-    if (agentActivityInFlight() || silentMs <= RECORDER_HEARTBEAT_STALE_MS) return;
+    if (agentActivityInFlight() || performance.now() - beatAt <= RECORDER_HEARTBEAT_STALE_MS) return;
     const minutes = RECORDER_HEARTBEAT_STALE_MS / 60_000;
     log("shadow-recorder", `no heartbeat for ${minutes}+ min — killing the wedged recorder tree`);
     kill();
@@ -54,7 +57,7 @@ export function spawnRecorder(): { kill(): void; ended: Promise<RecorderEnd> } {
   const ended = endOf(child).then(({ exitCode, signal }) => {
     stopWatching();
     readLastLine();
-    return { exitCode, signal, stderrTail: stderr.text.trim(), livedMs: Date.now() - spawnedAt };
+    return { exitCode, signal, stderrTail: stderr.text.trim(), livedMs: performance.now() - spawnedAt };
   });
   return { kill, ended };
 }

@@ -47,7 +47,7 @@ beforeEach(async () => {
     said += text;
     return true;
   });
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date", "performance"] });
   vi.resetModules();
   shadow = await load();
 });
@@ -185,8 +185,7 @@ test("broken lines are passed over; a silent recorder is ended, but not while th
   tellRecorder(home, "shadow", "hang");
   await until(() => !existsSync(join(home, "practice-shadow-recorder.json")));
   await shadow.getShadowStatus();
-  vi.setSystemTime(Date.now() + 40 * MINUTE);
-  vi.advanceTimersByTime(MINUTE);
+  vi.advanceTimersByTime(40 * MINUTE);
   expect(said).not.toContain("no heartbeat");
   shadow.endAgentActivity();
   vi.advanceTimersByTime(MINUTE);
