@@ -1,6 +1,7 @@
 import type { RoomListenerStatus } from "../../shared/channels/clinic/roomListener.ts";
 import { clamp } from "../../shared/clamp.ts";
 import { getSettings } from "../base/settings.ts";
+import { msSince } from "../base/time/msSince.ts";
 import { every } from "../base/time/timing.ts";
 import { Capture } from "./capture/Capture.ts";
 import { ACCESS_DENIED_DETAIL } from "./capture/messages.ts";
@@ -171,7 +172,8 @@ export class RoomListenerController {
 
   #awaitTurn(now: number): void {
     this.#clearSince = this.#lastBlock ? null : (this.#clearSince ?? now);
-    if (this.#clearSince === null || now - this.#clearSince < START_HOLD_MS || !this.#capture.mayStart(now)) return;
+    if (this.#clearSince === null || msSince(this.#clearSince, now) < START_HOLD_MS || !this.#capture.mayStart(now))
+      return;
     this.#clearSince = null;
     this.#workstation.forgetOpenPatient();
     this.#capture.start(now);
@@ -185,7 +187,7 @@ export class RoomListenerController {
     this.#flow.step(now);
 
     this.#blockedSince = this.#lastBlock ? (this.#blockedSince ?? now) : null;
-    if (this.#lastBlock && now - (this.#blockedSince ?? now) >= STOP_HOLD_MS) this.#capture.stop(this.#lastBlock);
+    if (this.#lastBlock && msSince(this.#blockedSince ?? now, now) >= STOP_HOLD_MS) this.#capture.stop(this.#lastBlock);
   }
 
   #consultDetector(now: number, context: RoomContext): void {

@@ -300,6 +300,19 @@ describe("the microphone", () => {
     expect(await secondsUntil(() => world.ear)).toBe(5 + 180 + 5);
   });
 
+  test("is neither kept nor left for longer because the clock was set back", async () => {
+    const setBack = () => vi.setSystemTime(Date.now() - 2 * 3_600_000);
+    await secondsUntil(() => world.ear);
+    world.desktop.holdMicrophone("Call.exe");
+    await pass(7);
+    setBack();
+    expect(await secondsUntil(() => !world.ear)).toBeLessThan(10);
+    world.desktop.holdMicrophone("Call.exe", false);
+    await pass(10);
+    setBack();
+    expect(await secondsUntil(() => world.ear)).toBeLessThan(60);
+  });
+
   test("is taken again three minutes after a recording, and what was heard before it counts no more", async () => {
     vi.spyOn(RoomListener.prototype, "resetAudio").mockImplementation(() => {
       world.heard = "nothing";

@@ -1,5 +1,6 @@
 import type { OverlayChrome, OverlayStep } from "../../shared/chrome/overlayState.ts";
 import { getSettings } from "../base/settings.ts";
+import { msSince } from "../base/time/msSince.ts";
 import { nextOverlayGeneration, overlay, overlayOwnerKind, overlaySettleCardNow } from "./current.ts";
 import { resetBackdrops } from "./glass/backdrops.ts";
 import { refreshOverlayGlass } from "./glass/glassMode.ts";
@@ -59,8 +60,8 @@ export function keepOverlay(
 function overlayIsFree(failureStaysMs: number): boolean {
   if (stripOwnerNow()) return false;
   const settle = overlaySettleCardNow();
-  if (settle) return !settle.mandatory || Date.now() - settle.paintedAtMs >= SETTLE_DWELL_MS;
-  if (overlayOwnerKind() === "error") return Date.now() - overlay.paintedAtMs >= failureStaysMs;
+  if (settle) return !settle.mandatory || msSince(settle.paintedAtMs) >= SETTLE_DWELL_MS;
+  if (overlayOwnerKind() === "error") return msSince(overlay.paintedAtMs) >= failureStaysMs;
   return overlayOwnerKind() === null || overlayOwnerKind() === "recording";
 }
 

@@ -1,5 +1,6 @@
 /** A correction is tried before it is used: how a rule comes to be on trial, and how a run takes it along. */
 
+import { msSince } from "../base/time/msSince.ts";
 import { getCuaVersionInfo } from "../engine/version/versionInfo.ts";
 import { readEnvelope } from "./envelope.ts";
 import { clearCheckArmed, noteCheckArmed, noteSaved, readEntry } from "./ledgers/adjustments.ts";
@@ -23,7 +24,7 @@ export function armTrialCompose({
 }
 
 export function isTrialComposeArmed(pmsId: string, taskId: string, now = Date.now()): boolean {
-  if (composing && now - composing.atMs > TRIAL_COMPOSE_TTL_MS) composing = null;
+  if (composing && msSince(composing.atMs, now) > TRIAL_COMPOSE_TTL_MS) composing = null;
   return composing?.pmsId === pmsId && composing.taskId === taskId;
 }
 

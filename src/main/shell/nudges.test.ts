@@ -11,7 +11,7 @@ const world = vi.hoisted(() => ({
   heard: [] as string[],
   payloads: [] as unknown[],
   token: "a token" as string | null,
-  wokeAt: 0,
+  awakeMs: Number.POSITIVE_INFINITY,
   card: false,
 }));
 
@@ -22,7 +22,7 @@ vi.mock("electron", () => ({
     getSystemIdleTime: () => (world.idleState === "active" ? 599 : 600),
   },
 }));
-vi.mock("../platform/idleness/sleep.ts", () => ({ systemResumedAtMs: () => world.wokeAt }));
+vi.mock("../platform/idleness/sleep.ts", () => ({ msSinceResume: () => world.awakeMs }));
 vi.mock("../overlay/current.ts", () => ({ isAutomationOverlayActive: () => world.card }));
 vi.mock("../webApp/appJwt.ts", () => ({ getAppJwt: async () => world.token }));
 vi.mock("./busy.ts", () => ({ screenBusy: () => false }));
@@ -84,7 +84,7 @@ it("offers a refresh once while nobody is there, and never on a locked screen", 
 it("counts no sleep as time in which nobody was there", () => {
   world.idleState = "idle";
   const heardAfter = (minutes: number) => {
-    world.wokeAt = Date.now() - minutes * 60_000;
+    world.awakeMs = minutes * 60_000;
     nudgeIdleRefresh();
     return world.heard.length;
   };
@@ -92,7 +92,7 @@ it("counts no sleep as time in which nobody was there", () => {
 });
 
 it("offers no refresh under a card that waits for the person", () => {
-  Object.assign(world, { idleState: "active", wokeAt: 0 });
+  Object.assign(world, { idleState: "active", awakeMs: Infinity });
   nudgeIdleRefresh();
   Object.assign(world, { idleState: "idle", card: true });
   nudgeIdleRefresh();

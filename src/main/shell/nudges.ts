@@ -5,7 +5,7 @@ import { localDay } from "../base/time/localDay.ts";
 import { every } from "../base/time/timing.ts";
 import { isAutomationOverlayActive } from "../overlay/current.ts";
 import { isWorkstationIdle, screenIsLocked, workstationIdleSeconds } from "../platform/idleness/idle.ts";
-import { systemResumedAtMs } from "../platform/idleness/sleep.ts";
+import { msSinceResume } from "../platform/idleness/sleep.ts";
 import { getAppJwt } from "../webApp/appJwt.ts";
 import { sendTo } from "../webApp/broadcast.ts";
 import { isRendererBusy } from "../webApp/claims/pageClaims.ts";
@@ -41,9 +41,8 @@ export async function nudgeDailySync(today = localDay()): Promise<void> {
 
 /** A locked screen is no idle one: nobody there could undo what a refresh upsets. */
 export function nudgeIdleRefresh(): void {
-  const awakeMs = Date.now() - (systemResumedAtMs() ?? -Infinity);
   if (
-    awakeMs < IDLE_SECONDS * 1000 ||
+    msSinceResume() < IDLE_SECONDS * 1000 ||
     !isWorkstationIdle({ idleThresholdSeconds: IDLE_SECONDS, treatLockedAsIdle: false })
   ) {
     refreshedThisIdleSpell = false;

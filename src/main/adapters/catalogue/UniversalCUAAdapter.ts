@@ -4,6 +4,7 @@ import type { RecordRead } from "../../../shared/records/record.ts";
 import type { SyncFacet, SyncManifest } from "../../../shared/records/syncManifest.ts";
 import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { despite } from "../../base/despite.ts";
+import { msSince } from "../../base/time/msSince.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { buildManifest } from "./facets.ts";
 import { notLearned, refusalOf } from "./gates.ts";
@@ -56,7 +57,7 @@ export class UniversalCUAAdapter extends TaskAdapter {
   }
 
   #manifest(): SyncManifest {
-    if (!this.#memo || Date.now() - this.#memo.atMs > MANIFEST_MEMO_MS) {
+    if (!this.#memo || msSince(this.#memo.atMs) > MANIFEST_MEMO_MS) {
       this.#memo = { manifest: buildManifest(this.pms), atMs: Date.now() };
     }
     return this.#memo.manifest;

@@ -1,3 +1,4 @@
+import { msSince } from "../../base/time/msSince.ts";
 import { inSeconds, roomLog } from "../roomLog.ts";
 import { openCaptureWindow } from "./captureWindow.ts";
 import type { RoomCaptureError, RoomCaptureStarted } from "./messages.ts";
@@ -46,7 +47,7 @@ export class Capture {
   }
 
   mayStart(now: number): boolean {
-    return now >= (this.#unavailable?.untilMs ?? now) && now - this.#lastStopAt >= RESTART_GAP_MS;
+    return now >= (this.#unavailable?.untilMs ?? now) && msSince(this.#lastStopAt, now) >= RESTART_GAP_MS;
   }
 
   start(now: number): void {

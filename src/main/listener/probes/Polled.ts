@@ -1,3 +1,5 @@
+import { msSince } from "../../base/time/msSince.ts";
+
 /** The last answer of a probe that is asked now and then. Null is "nobody can tell", and so is a probe that fails. */
 export class Polled<T> {
   value: T | null = null;
@@ -13,8 +15,7 @@ export class Polled<T> {
   }
 
   maybeRefresh(now: number): void {
-    // A clock that was set back doesn't make it wait for the lost time.
-    if (this.#inFlight || Math.abs(now - this.#askedAt) < this.#everyMs) return;
+    if (this.#inFlight || msSince(this.#askedAt, now) < this.#everyMs) return;
     this.#askedAt = now;
     void this.#refresh();
   }

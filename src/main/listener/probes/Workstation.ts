@@ -1,4 +1,5 @@
 import { getSettings } from "../../base/settings.ts";
+import { msSince } from "../../base/time/msSince.ts";
 import { isRendererRecording } from "../../webApp/claims/recordingClaims.ts";
 import { roomLog } from "../roomLog.ts";
 import { probeMicConsent } from "./micConsent.ts";
@@ -39,7 +40,7 @@ export class Workstation {
       micBusyElsewhere: this.micBusyApps.length > 0,
       ...scheduleContext(this.#schedule.value, now),
       pmsPatientOpen: this.#patientOpen.value,
-      msSinceLastEnd: this.lastEndAt === null ? null : now - this.lastEndAt,
+      msSinceLastEnd: this.lastEndAt === null ? null : msSince(this.lastEndAt, now),
     };
   }
 

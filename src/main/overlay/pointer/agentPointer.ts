@@ -3,6 +3,7 @@ import { type BrowserWindow, powerMonitor } from "electron";
 import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
+import { msSince } from "../../base/time/msSince.ts";
 import { every } from "../../base/time/timing.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { PointerWindow } from "./PointerWindow.ts";
@@ -175,7 +176,7 @@ function follow(): void {
 }
 
 function openWindow(): void {
-  if (Date.now() - creationFailedAtMs < CREATION_RETRY_MS) return;
+  if (msSince(creationFailedAtMs) < CREATION_RETRY_MS) return;
   cursorBaseSizePx ??= readCursorBaseSize();
   try {
     const opened: PointerWindow = new PointerWindow(cursorScaleForBaseSize(cursorBaseSizePx), {

@@ -3,7 +3,7 @@ import { powerMonitor } from "electron";
 
 let watching = false;
 let asleep = false;
-let resumedAtMs: number | null = null;
+let resumedAtMs = Number.NEGATIVE_INFINITY;
 
 export function watchSystemSleep(): void {
   if (watching) return;
@@ -18,14 +18,14 @@ export function watchSystemSleep(): void {
   }
 }
 
-/** When the computer last woke; null when it hasn't slept. */
-export function systemResumedAtMs(): number | null {
+/** How long ago the computer last woke; Infinity when it hasn't slept. */
+export function msSinceResume(): number {
   // Whoever asks is awake, also when the word of it got lost.
   if (asleep) noteResume();
-  return resumedAtMs;
+  return performance.now() - resumedAtMs;
 }
 
 function noteResume(): void {
   asleep = false;
-  resumedAtMs = Date.now();
+  resumedAtMs = performance.now();
 }

@@ -20,7 +20,7 @@ const PAGE_LOAD_CHECK_DELAY_MS = 15_000;
 export interface ReloadSlotDeps {
   mainPage(): WebContents | null;
   probeSignals(): ReloadSignals | null;
-  resumedAtMs(): number | null;
+  msSinceResume(): number;
   reportStuck(ageMs: number, detail: ReloadWaitDetail): void;
 }
 
@@ -110,7 +110,7 @@ export class GuardedReloadSlot {
       log("web-refresh", `web reload cancelled: ${runs}; the engine reload still waits`);
     }
 
-    const ageMs = Date.now() - pending.sinceMs;
+    const ageMs = performance.now() - pending.sinceMs;
     const signals = this.#signals();
     const decision = signals && evaluateReloadGate(signals, pending.idleFloorS, ageMs, answer);
     const detail = reloadStuckDetail(reloadWaitReason(signals, answer), answer);
@@ -166,8 +166,7 @@ export class GuardedReloadSlot {
     if (this.#micSeenAtMs !== null) {
       signals.micReleasedAgoMs = Math.min(now - this.#micSeenAtMs, signals.micReleasedAgoMs ?? Infinity);
     }
-    const resumedAtMs = this.#deps.resumedAtMs();
-    return resumedAtMs === null ? signals : { ...signals, resumedAgoMs: Math.max(0, now - resumedAtMs) };
+    return { ...signals, resumedAgoMs: this.#deps.msSinceResume() };
   }
 
   #wait({ tag }: PendingReload, reason: string, note: string): void {

@@ -22,7 +22,7 @@ export interface PendingReloadView {
 export class PendingReload {
   engine: Part | null = null;
   web: Part | null = null;
-  sinceMs = Date.now();
+  sinceMs = performance.now();
   stuckReported = false;
   lastWait: ReloadWaitDetail | null = null;
   #latest: ReloadCause = "engine";
@@ -52,7 +52,7 @@ export class PendingReload {
       logLine,
       deploymentId,
       idleFloorS: Math.min(idleFloorS, old?.idleFloorS ?? Infinity),
-      sinceMs: old?.sinceMs ?? Date.now(),
+      sinceMs: old?.sinceMs ?? performance.now(),
     };
     this.#latest = cause;
   }

@@ -48,7 +48,7 @@ class Page extends EventEmitter {
 }
 
 let page: Page;
-let world: { page: Page | null; signals: Partial<ReloadSignals> | null; resumedAtMs: number | null };
+let world: { page: Page | null; signals: Partial<ReloadSignals> | null; resumedAtMs: number };
 let stuck: string[];
 let slot: GuardedReloadSlot;
 
@@ -64,12 +64,12 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.mocked(log).mockClear();
   page = new Page();
-  world = { page, signals: {}, resumedAtMs: null };
+  world = { page, signals: {}, resumedAtMs: -Infinity };
   stuck = [];
   slot = new GuardedReloadSlot({
     mainPage: () => world.page as unknown as WebContents,
     probeSignals: () => world.signals && { ...QUIET, ...world.signals },
-    resumedAtMs: () => world.resumedAtMs,
+    msSinceResume: () => performance.now() - world.resumedAtMs,
     reportStuck: (_, detail) => stuck.push(stuckIncidentReason(detail)),
   });
 });
@@ -186,7 +186,7 @@ it.each([
   ["web", SAYS_YES, 15],
 ] as const)("counts no sleep as idle time (%s, %o: %d minutes)", async (cause, watch, wait) => {
   page.watch = watch;
-  world.resumedAtMs = Date.now();
+  world.resumedAtMs = performance.now();
   await ask(cause);
   await minutes(wait - 1);
   expect(page.reloads).toBe(0);

@@ -5,7 +5,7 @@ import { pendingRoomListenerChecks } from "../../listener/relay/check.ts";
 import { pendingAppointmentStarts } from "../../listener/relay/start.ts";
 import { isAutomationOverlayActive } from "../../overlay/current.ts";
 import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
-import { systemResumedAtMs } from "../../platform/idleness/sleep.ts";
+import { msSinceResume } from "../../platform/idleness/sleep.ts";
 import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
 import { isPageBusy } from "../../webApp/claims/busyClaims.ts";
 import { isRendererRecording, micClaimLastHeldAt } from "../../webApp/claims/recordingClaims.ts";
@@ -19,7 +19,7 @@ const hooked = new WeakSet<WebContents>();
 const slot = new GuardedReloadSlot({
   mainPage,
   probeSignals: probeBusySignals,
-  resumedAtMs: systemResumedAtMs,
+  msSinceResume,
   reportStuck: reportStuckPending,
 });
 

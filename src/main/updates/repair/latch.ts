@@ -3,6 +3,7 @@
  * judges it by its first clear probe.
  */
 import { isJsonObject, numberOr, textOr } from "../../../shared/json.ts";
+import { msSince } from "../../base/time/msSince.ts";
 import { type ProbeVerdict, probeVerdictKind } from "../runtime/probeVerdict.ts";
 import type { DeclineReason } from "./outcome.ts";
 
@@ -66,7 +67,7 @@ export function latchVerdict(
   if (latch.awaitingVerdict) return "latch_awaiting_verdict";
   if (latch.attempts >= 1) return "latch_already_attempted";
   if (latch.successes >= REPAIR_MAX_SUCCESSES_PER_VERSION) return "latch_success_cap";
-  return now - Date.parse(latch.lastAttemptAt ?? "") < REPAIR_WINDOW_MS ? "latch_within_24h" : null;
+  return msSince(Date.parse(latch.lastAttemptAt ?? ""), now) < REPAIR_WINDOW_MS ? "latch_within_24h" : null;
 }
 
 /** Remembering a command doesn't lift a corrupt latch's ban. */

@@ -149,7 +149,9 @@ test("the latch allows two repairs that help, a day apart, and none after one th
     return reconcileLatchAfterProbe(attempt, "1", verdict)?.latch ?? attempt;
   };
   const once = after(withCommandId(null, "0", "c-1"), "ok");
-  expect([latchVerdict(once, "1", 23 * HOUR), latchVerdict(once, "1", 25 * HOUR)]).toEqual(["latch_within_24h", null]);
+  const verdictAfter = (hours: number) => latchVerdict(once, "1", hours * HOUR);
+  // The last one is by a clock that was days ahead, and has been put right since.
+  expect([23, 25, -72].map(verdictAfter)).toEqual(["latch_within_24h", null, null]);
   expect(once.commandIds).toEqual(["c-1"]);
   const later = [after(once, "ok"), after(once, "fail"), after(once, "timeout"), parseLatch({ version: "1" })];
   expect(later.map((each) => latchVerdict(each, "1", 99 * HOUR))).toEqual([

@@ -1,3 +1,5 @@
+import { msSince } from "../../base/time/msSince.ts";
+
 interface Dated<T> {
   value: T;
   at: number;
@@ -39,6 +41,6 @@ export class Recent<T> {
   }
 
   #isFresh({ at }: Dated<T>, now: number): boolean {
-    return now - at <= this.#maxAgeMs;
+    return msSince(at, now) <= this.#maxAgeMs;
   }
 }
