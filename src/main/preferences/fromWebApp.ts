@@ -9,7 +9,7 @@ import { beginTrial, consumeTrialCompose, isTrialComposeArmed } from "./trials.t
 
 /** A refused text leaves the arm standing: put right and sent again, it is still a correction that needs its check. */
 export function saveFromWebApp(rule: Omit<NewPref, "status">): PrefStoreResult {
-  const now = Date.now();
+  const now = performance.now();
   const onTrial = isTrialComposeArmed(rule.pmsId, rule.taskId, now);
   const saved = savePref({ ...rule, status: onTrial ? "trial" : "active" });
   if (saved.ok && consumeTrialCompose(rule.pmsId, rule.taskId, now)) beginTrial(saved.pref.pref_id);

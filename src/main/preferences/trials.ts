@@ -1,6 +1,5 @@
 /** A correction is tried before it is used: how a rule comes to be on trial, and how a run takes it along. */
 
-import { msSince } from "../base/time/msSince.ts";
 import { getCuaVersionInfo } from "../engine/version/versionInfo.ts";
 import { readEnvelope } from "./envelope.ts";
 import { clearCheckArmed, noteCheckArmed, noteSaved, readEntry } from "./ledgers/adjustments.ts";
@@ -14,7 +13,7 @@ let composing: { pmsId: string; taskId: string; atMs: number } | null = null;
 export function armTrialCompose({
   pmsId,
   taskId,
-  atMs = Date.now(),
+  atMs = performance.now(),
 }: {
   pmsId: string;
   taskId: string;
@@ -23,13 +22,13 @@ export function armTrialCompose({
   composing = { pmsId, taskId, atMs };
 }
 
-export function isTrialComposeArmed(pmsId: string, taskId: string, now = Date.now()): boolean {
-  if (composing && msSince(composing.atMs, now) > TRIAL_COMPOSE_TTL_MS) composing = null;
+export function isTrialComposeArmed(pmsId: string, taskId: string, now = performance.now()): boolean {
+  if (composing && now - composing.atMs > TRIAL_COMPOSE_TTL_MS) composing = null;
   return composing?.pmsId === pmsId && composing.taskId === taskId;
 }
 
 /** True once. */
-export function consumeTrialCompose(pmsId: string, taskId: string, now = Date.now()): boolean {
+export function consumeTrialCompose(pmsId: string, taskId: string, now = performance.now()): boolean {
   const armed = isTrialComposeArmed(pmsId, taskId, now);
   if (armed) composing = null;
   return armed;

@@ -4,7 +4,6 @@ import type { RecordRead } from "../../../shared/records/record.ts";
 import type { SyncFacet, SyncManifest } from "../../../shared/records/syncManifest.ts";
 import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { despite } from "../../base/despite.ts";
-import { msSince } from "../../base/time/msSince.ts";
 import { broadcast } from "../../webApp/broadcast.ts";
 import { buildManifest } from "./facets.ts";
 import { notLearned, refusalOf } from "./gates.ts";
@@ -57,8 +56,8 @@ export class UniversalCUAAdapter extends TaskAdapter {
   }
 
   #manifest(): SyncManifest {
-    if (!this.#memo || msSince(this.#memo.atMs) > MANIFEST_MEMO_MS) {
-      this.#memo = { manifest: buildManifest(this.pms), atMs: Date.now() };
+    if (!this.#memo || performance.now() - this.#memo.atMs > MANIFEST_MEMO_MS) {
+      this.#memo = { manifest: buildManifest(this.pms), atMs: performance.now() };
     }
     return this.#memo.manifest;
   }

@@ -6,7 +6,6 @@ import { userDataPath } from "../../base/files/folders.ts";
 import { writeWhole } from "../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
-import { msSince } from "../../base/time/msSince.ts";
 import { LineReader } from "../../engine/output/LineReader.ts";
 import { desktop, nativeWindowAvailable } from "../../platform/desktop.ts";
 import { killProcessTree } from "../../platform/processes.ts";
@@ -115,9 +114,9 @@ function watcherFailed(error: unknown): void {
 }
 
 function watcherExited(code: number | null): void {
-  const now = Date.now();
+  const now = performance.now();
   watcher = null;
-  restartedAt = restartedAt.filter((at) => msSince(at, now) <= HOUR_MS);
+  restartedAt = restartedAt.filter((at) => now - at <= HOUR_MS);
   if (restartedAt.length >= MAX_RESTARTS_PER_HOUR) {
     status.downReason = "too_many_restarts";
     log("micGuard", `watcher exited (code ${code}); restart budget exhausted — giving up for this session`);

@@ -3,7 +3,6 @@ import { type BrowserWindow, powerMonitor } from "electron";
 import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 import { log } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
-import { msSince } from "../../base/time/msSince.ts";
 import { every } from "../../base/time/timing.ts";
 import { desktop } from "../../platform/desktop.ts";
 import { PointerWindow } from "./PointerWindow.ts";
@@ -176,7 +175,7 @@ function follow(): void {
 }
 
 function openWindow(): void {
-  if (msSince(creationFailedAtMs) < CREATION_RETRY_MS) return;
+  if (performance.now() - creationFailedAtMs < CREATION_RETRY_MS) return;
   cursorBaseSizePx ??= readCursorBaseSize();
   try {
     const opened: PointerWindow = new PointerWindow(cursorScaleForBaseSize(cursorBaseSizePx), {
@@ -193,7 +192,7 @@ function openWindow(): void {
     opened.follow();
     stopFollowing = every(RING_POLL_MS, follow);
   } catch (error) {
-    creationFailedAtMs = Date.now();
+    creationFailedAtMs = performance.now();
     tellOnce(`window creation failed: ${error}`);
   }
 }

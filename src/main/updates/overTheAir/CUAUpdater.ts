@@ -1,4 +1,3 @@
-import { msSince } from "../../base/time/msSince.ts";
 import { within } from "../../base/time/timing.ts";
 import { readCuaLastSeen } from "../../engine/version/lastSeen.ts";
 import { rollbackFloor } from "../../engine/version/semver.ts";
@@ -73,7 +72,7 @@ export class CUAUpdater {
   }
 
   #reportUpdateFailure(slug: string, version: string | null): void {
-    if (msSince(this.#reportedAtMs.get(slug) ?? -Infinity) < FAILURE_REPORT_WINDOW_MS) return;
+    if (Date.now() - (this.#reportedAtMs.get(slug) ?? -Infinity) < FAILURE_REPORT_WINDOW_MS) return;
     this.#reportedAtMs.set(slug, Date.now());
     report("cua_ota", slug, version ?? undefined);
   }
