@@ -42,8 +42,9 @@ const MAX_ROW_MINUTES = 480;
 /**
  * Reads the schedule that the engine wrote beside a charts file: `{todays_date_observed, visible_day_label,
  * expected_date, date_verified, grid_readable, unreadable_reason, capture_geometry: {capture_width, downsample_ratio},
- * schedule_read_refusal: {reason} or the reason alone, appointments: [{patient_name, appt_time, duration_minutes, end_time, column_label,
- * pms_patient_id}]}`, every field optional. A missing or broken file says nothing about the day.
+ * schedule_read_refusal: {reason}, appointments: [{patient_name, appt_time, duration_minutes, end_time, column_label,
+ * pms_patient_id}]}`, every field optional; a refusal may also be its reason alone. A missing or broken file says nothing
+ * about the day.
  */
 export async function parseSchedulesJson(sidecarPath: string, measured: MeasuredCapture): Promise<ParsedSchedule> {
   const parsed = parseJson(await readFile(sidecarPath, "utf8").catch(() => ""));
