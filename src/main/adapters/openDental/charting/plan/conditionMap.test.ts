@@ -70,6 +70,12 @@ it.each<[Condition, ResolveContext, string, string | null]>([
   ["amalgam", { surfaceCount: 3 }, "0 21113 Prim 3S, 0 21222 Molar 2S, 0 21223 Molar 3S", "Molar 3S by keyword"],
   ["composite", { surfaceCount: 5, jaw: "lower" }, "6 23224 4SC, 6 23225 (max) 5S", "(max) 5S by paint-type"],
   ["composite", { surfaceCount: 5 }, "6 23215 PermBicusp 5S, 6 23224 Molar 4S", "Molar 4S by paint-type"],
+  [
+    "amalgam",
+    { surfaceCount: 3 },
+    "5 Amalgame une surface, 5 Amalgame trois surfaces",
+    "Amalgame trois surfaces by paint-type",
+  ],
   ["bridge-pontic", {}, "9 D6210 Gold, 10 D6750 Crown, 10 D6240 Porcelain", "Porcelain by paint-type"],
   ["bridge-retainer", { isOnImplant: true }, "12 67201 Ret, 12 67205 Ret Imp-Sup", "Ret Imp-Sup by keyword"],
   ["prosthesis-upper", { denture: "Complete" }, "12 51104 Liner, 12 53101 Part upper, 12 51102 Lower", null],
