@@ -70,6 +70,9 @@ it.each<[Condition, ResolveContext, string, string | null]>([
   ["amalgam", { surfaceCount: 3 }, "0 21113 Prim 3S, 0 21222 Molar 2S, 0 21223 Molar 3S", "Molar 3S by keyword"],
   ["composite", { surfaceCount: 5, jaw: "lower" }, "6 23224 4SC, 6 23225 (max) 5S", "(max) 5S by paint-type"],
   ["composite", { surfaceCount: 5 }, "6 23215 PermBicusp 5S, 6 23224 Molar 4S", "Molar 4S by paint-type"],
+  ["crown", { isAnterior: true }, "8 D2390 Resin crown, 8 D2710 Resin", "Resin by paint-type"],
+  ["crown", { isAnterior: true }, "8 D2390 Resin crown", "Resin crown by paint-type"],
+  ["crown", { isOnImplant: true }, "8 D2740 Porcelain, 0 D6083 Implant crown", "Implant crown by keyword"],
   [
     "amalgam",
     { surfaceCount: 3 },
@@ -77,6 +80,7 @@ it.each<[Condition, ResolveContext, string, string | null]>([
     "Amalgame trois surfaces by paint-type",
   ],
   ["bridge-pontic", {}, "9 D6210 Gold, 10 D6750 Crown, 10 D6240 Porcelain", "Porcelain by paint-type"],
+  ["bridge-pontic", {}, "10 62104 Bar", null],
   ["bridge-retainer", { isOnImplant: true }, "12 67201 Ret, 12 67205 Ret Imp-Sup", "Ret Imp-Sup by keyword"],
   ["prosthesis-upper", { denture: "Complete" }, "12 51104 Liner, 12 53101 Part upper, 12 51102 Lower", null],
   ["implant", {}, "2 52721 Overdenture on implants, 0 79931 Root form", "Root form by keyword"],
