@@ -91,7 +91,7 @@ const EITHER_OR = [
 const WORK: [named: RegExp, findings: Condition[]][] = [
   [/\br[eé]pai?r|\bre-?(c[ei]ment|lin|bas|garn|pla)|\bremov(?!able)|\bablation|\bmodification|\badjust\b/i, []],
   [/\bmedicament|\bprev\w* res|\bbuild-?up|(?<!\bcrown.*)\bcores?\b|\bcoping|\bmesostr|\bpins\b|\bdowel/i, []],
-  [/\bpulp|\bapic|\bapex|\bretro[fg]|\bdrain|\bbleach|\bgraft|\bdebrid|\baccess to|\bindex|\bunspecified/i, []],
+  [/\bpulp|\bapic|\bapex|\bretro[fg]|\bdrain|\bbleach|\bgraft|\bdebrid/i, []],
   [/(?<!\bfixed partial )denture/i, ["prosthesis-upper", "prosthesis-lower"]],
   [/retainer|ponti[cq]/i, ["bridge-retainer", "bridge-pontic"]],
   [/crown|couronne|\babutment|\bsupp(ort|\b)/i, ["crown", "bridge-retainer", "bridge-pontic"]],
