@@ -5,7 +5,7 @@ import type { Condition, ResolveContext } from "./fittingCodes.ts";
 /** Chooses from a practice's list in short: how each code is drawn, its number if it is standard, its description. */
 function choose(list: string, condition: Condition, context?: ResolveContext): string | null {
   const codes = list.split(", ").map((code, codeNum) => {
-    const [, paintType, procCode = "", descript = ""] = /^(\d+) (?:(D?\d{4,5}) )?(.*)/.exec(code) ?? [];
+    const [, paintType, procCode = "", descript = ""] = /^(\d+) (?:(D?\d{4,5}\S*) )?(.*)/.exec(code) ?? [];
     return { codeNum, procCode, descript, abbrDesc: "", procCat: 0, treatArea: 2, paintType: Number(paintType) };
   });
   const found = buildConditionMap(codes).resolve(condition, context);
@@ -70,9 +70,16 @@ it.each<[Condition, ResolveContext, string, string | null]>([
   ["amalgam", { surfaceCount: 3 }, "0 21113 Prim 3S, 0 21222 Molar 2S, 0 21223 Molar 3S", "Molar 3S by keyword"],
   ["composite", { surfaceCount: 5, jaw: "lower" }, "6 23224 4SC, 6 23225 (max) 5S", "(max) 5S by paint-type"],
   ["composite", { surfaceCount: 5 }, "6 23215 PermBicusp 5S, 6 23224 Molar 4S", "Molar 4S by paint-type"],
+  ["crown", {}, "8 27111 Acrylic, 8 27201.1 Staff, 8 27201 Porcelain", "Porcelain by paint-type"],
   ["crown", { isAnterior: true }, "8 D2390 Resin crown, 8 D2710 Resin", "Resin by paint-type"],
   ["crown", { isAnterior: true }, "8 D2390 Resin crown", "Resin crown by paint-type"],
   ["crown", { isOnImplant: true }, "8 D2740 Porcelain, 0 D6083 Implant crown", "Implant crown by keyword"],
+  [
+    "composite",
+    { surfaceCount: 2 },
+    "6 23222 Unbonded 2S, 6 23321 Bonded 1S, 6 23322 Bonded 2S",
+    "Bonded 2S by paint-type",
+  ],
   [
     "amalgam",
     { surfaceCount: 3 },

@@ -5,6 +5,7 @@ import {
   classWords,
   fittingCodes,
   isNumberedFor,
+  isUsual,
   type ProcedureCodeInfo,
   type ResolveContext,
   wordsOf,
@@ -77,8 +78,7 @@ function choose(codes: ProcedureCodeInfo[], condition: Condition, context: Resol
   const bySurfaces = (candidates: ProcedureCodeInfo[]) => bySurfaceCount(candidates, context.surfaceCount);
 
   const numbered = ofTooth(codes.filter((code) => isNumberedFor(condition, code)));
-  // Of alike ones those that are drawn as such are the usual: a porcelain pontic, and not one of gold.
-  const standard = bySurfaces([...numbered.filter(isDrawn), ...numbered]);
+  const standard = bySurfaces([...numbered.filter(isUsual), ...numbered]);
   if (standard) return resolution(isDrawn(standard) ? "paint-type" : "keyword", standard);
 
   const drawn = (words = /(?:)/) => codes.filter((code) => isDrawn(code) && words.test(wordsOf(code)));

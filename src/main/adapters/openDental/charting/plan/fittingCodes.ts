@@ -68,6 +68,10 @@ const NUMBERS: Partial<Record<Condition, RegExp>> = {
 };
 const STANDARD = /^(D\d{4}|\d{5})(?!\d)/;
 
+/** Of several for the same, what is usual: porcelain, bonded composite, amalgam that isn't bonded, a single canal. */
+const USUAL =
+  /^(D26[1-4].|D27[45].|D60[67][56]|D624.|D67[45].|212[12].|23[13][12].|2514[1-3]|25531|[26]72[01][15]|62501|33111)$/;
+
 /** Lists abbreviate ("perm bicusp/ants"), and practices in Quebec name their codes in French. */
 const TOOTH_CLASSES = {
   anterior: /\bant(s?\b|[eé]r)/i,
@@ -123,6 +127,11 @@ export function fittingCodes(
 export function isNumberedFor(condition: Condition, { procCode }: ProcedureCodeInfo): boolean | null {
   const numbers = NUMBERS[condition];
   return numbers && STANDARD.test(procCode) ? numbers.test(procCode) : null;
+}
+
+/** Whether it is the code to take where the chart doesn't tell. A practice's variant of one ("D2740.1") isn't. */
+export function isUsual({ procCode }: ProcedureCodeInfo): boolean {
+  return USUAL.test(procCode);
 }
 
 /** Without what the code only includes: a root canal "incl. pulpectomy" is no pulpectomy. */
