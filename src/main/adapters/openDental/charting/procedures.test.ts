@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
 import { type Database, openDatabase } from "../connection/database.ts";
 import { pushOdontogram } from "./pushOdontogram.ts";
@@ -162,6 +162,22 @@ describe("a filling of three surfaces", () => {
     const done = { 3: filled("completed", "composite", "mesial", "occlusal", "distal") };
     expect(await push(done)).toEqual([`completed on ${IN_WINTER} already`]);
     expect(await all("procedurelog", "*")).toEqual(rows);
+  });
+
+  it("is the planned one also where the practice charts its codes by tooth, and a plan names no surfaces", async () => {
+    const chartBy = (area: number) =>
+      practice.change("UPDATE procedurecode SET TreatArea = ? WHERE PaintType = 6", [area]);
+    onTestFinished(async () => void (await chartBy(1)));
+    await chartBy(2);
+    const AptNum = await addVisit();
+    for (const CodeNum of [CODES.CMP2, CODES.SEAL])
+      await addProcedure({ ToothNum: "3", CodeNum, ProcStatus: 1, AptNum });
+    const done = { 3: filled("completed", "composite", "mesial", "occlusal", "distal") };
+    for (const outcome of ["status updated", "already present"]) expect(await push(done)).toEqual([outcome]);
+    expect(await all("procedurelog", "ProcNum, CodeNum, Surf, ProcStatus")).toMatchObject([
+      { CodeNum: CODES.CMP3, Surf: "MOD", ProcStatus: 2 },
+      { CodeNum: CODES.SEAL, Surf: "", ProcStatus: 1 },
+    ]);
   });
 
   it("isn't planned again when the chart that planned a smaller one comes again", async () => {

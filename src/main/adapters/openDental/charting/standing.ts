@@ -60,16 +60,24 @@ export function findStanding(rows: ChartRow[], visit: Visit, item: ProcedureItem
   for (const { row: fits, means, otherFilling } of WHAT_STANDS[item.procStatus] ?? []) {
     const row = (otherFilling ? fillings : sameWork).find((candidate) => fits(candidate, visit));
     if (!row) continue;
-    const covered = fillings.filter((filling) => filling !== row && isPlannedForVisit(filling, visit));
+    const covered = fillings.filter((filling) => filling !== row && filling.surf && isPlannedForVisit(filling, visit));
     return { row, means, otherFilling, covered: item.procStatus === PROC_STATUS_C ? covered : [] };
   }
 }
 
 function isSameWork(row: ChartRow, item: ProcedureItem): boolean {
-  const surfaces = surfacesOf(row.surf);
+  const isSameCode = row.codeNum === String(item.codeNum);
   // Earlier charts have dentures without their jaw.
-  const isSamePlace = surfaces === surfacesOf(item.surf) || (!item.toothUni && !surfaces);
-  return isSamePlace && (row.codeNum === String(item.codeNum) || standsFor(row.code, item.finding));
+  const isWithoutPlace = item.toothUni ? isSameCode && isOfWholeTooth(row) : !row.surf;
+  const isSamePlace = surfacesOf(row.surf) === surfacesOf(item.surf) || isWithoutPlace;
+  return isSamePlace && (isSameCode || standsFor(row.code, item.finding));
+}
+
+const TREAT_AREA_SURFACE = 1;
+
+/** Staff can name no surfaces where the practice charts the code by tooth, as Canadian lists do. */
+function isOfWholeTooth({ surf, code }: ChartRow): boolean {
+  return !surf && code.treatArea !== TREAT_AREA_SURFACE;
 }
 
 /** Those with just the finding's surfaces come first. */
@@ -77,7 +85,7 @@ function overlappingFillings(rows: ChartRow[], item: ProcedureItem): ChartRow[] 
   const surfaces = surfacesOf(item.surf);
   const isSame = ({ surf }: ChartRow) => surfacesOf(surf) === surfaces;
   return rows
-    .filter(({ surf }) => [...surfacesOf(surf)].some((surface) => surfaces.includes(surface)))
+    .filter((row) => isOfWholeTooth(row) || [...surfacesOf(row.surf)].some((surface) => surfaces.includes(surface)))
     .filter(({ code }) => isFillingLike(code, item.finding))
     .sort((one, other) => Number(isSame(other)) - Number(isSame(one)));
 }
