@@ -19,25 +19,32 @@ export interface Reach {
 type Text = (from: number, to?: number) => string;
 
 const JOINS = [",", "ON", "JOIN", "STRAIGHT_JOIN", "INNER", "CROSS", "LEFT", "RIGHT", "OUTER", "NATURAL"];
+/** The statement's own words, and the functions whose outcome can be read off a card. */
+const BEFORE_BRACKETS =
+  `values value select distinct from join using where on by in exists and or xor not between like interval
+  case when then else union all concat concat_ws trim upper lower replace coalesce ifnull nullif if round max min count sum
+  now curdate current_date current_timestamp date date_add date_sub`.split(/\s+/);
 
 export function reachOf(sql: string): Reach | { reason: string } {
   const tokens = tokenize(sql).filter(({ kind }) => kind !== "space");
   const statement = nest(tokens);
   const text: Text = (from, to = statement.length) => sql.slice(statement[from]?.at, statement[to]?.at).trim();
-  if (tokens.some((token, at) => isUntold(token, tokens[at + 1]))) {
+  if (tokens.some(isUntold)) {
     return {
       reason:
-        "RAND(), DEFAULT, LAST_INSERT_ID(), variables and values like 0x31 or b'1' are not allowed — the user approves what is written, and could not tell",
+        "only plain functions like CONCAT() and NOW() are allowed, and no DEFAULT, variable or value like 0x31 or b'1' — the user approves what is written, and could not tell",
     };
   }
   return is(statement[0], "UPDATE") ? reachOfUpdate(statement, text) : reachOfInsert(statement, text);
 }
 
-/** Read for the card, these are not what is written later, or nobody can read them there. */
-function isUntold(token: Token, next: Token | undefined): boolean {
+/** Read for the card, it is not what is written later, as FOUND_ROWS() is not; or nobody can read it there. */
+function isUntold(token: Token, at: number, tokens: Token[]): boolean {
+  const next = tokens[at + 1];
   if (token.text.startsWith("@") || is(token, "DEFAULT") || /^0[xb]/i.test(token.text)) return true;
   if (next?.kind === "string") return is(token, "X", "B");
-  return is(next, "(") && ["rand", "last_insert_id"].includes(nameOf(token) ?? "");
+  const name = is(next, "(") && !is(tokens[at - 1], "INTO") ? nameOf(token) : undefined;
+  return name !== undefined && !BEFORE_BRACKETS.includes(name);
 }
 
 function reachOfUpdate(statement: Item[], text: Text): Reach | { reason: string } {
@@ -52,13 +59,17 @@ function reachOfUpdate(statement: Item[], text: Text): Reach | { reason: string 
       reason: "UPDATE must set one table's columns, as in SET a.Op = 2, a.Note = '', and not name its database",
     };
   }
+  const values = text(set + 1, where);
+  if (tokenize(values).some((token) => is(token, "SELECT"))) {
+    return { reason: "UPDATE must write its new values out — read them first" };
+  }
   const name = (alias.at(-1) ?? table).text;
   const condition = text(where + 1, where + 1 + (ownCondition(statement)?.length ?? 0));
   return {
     adds: false,
     table: table.text,
     columns: columns.map((column) => nameOf(column.at(-1)) ?? ""),
-    values: text(set + 1, where),
+    values,
     read(key, patient) {
       const row = `${name}.${key} AS mark, ${patient ? `${name}.${patient}` : "NULL"} AS patient`;
       const found = `SELECT ${row} FROM ${text(1, set)} ${text(where)}`;
