@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { ApprovalAsk, ApprovalDecision, ChangeKind } from "../../../shared/channels/clinic/askAnything.ts";
-import { classifyChangeKind, isAskedFor } from "./changeKinds.ts";
+import { type Change, classifyChangeKind, isAskedFor } from "./changeKinds.ts";
 import { createApprovalGate } from "./createApprovalGate.ts";
 import { extractDate, extractTime } from "./datesAndTimes.ts";
 import { approvalRowsForWorkflow, extractOperatory, extractPatient, extractProcedures } from "./workflowRows.ts";
@@ -51,31 +51,43 @@ it.each([
 });
 
 describe("a lasting grant covers what the person has asked for", () => {
-  const booked = (goal: string, resolved?: string) => ({ goal, resolved, dentists: ["Claire Gagnon"] });
+  const booked = (goal: string, patient = "Owen Whitford") => ({ goal, patient, schedule: ["Claire Gagnon"] });
+  const owen = { patient: "Owen Whitford" };
 
-  it.each<[ChangeKind, string[], ReturnType<typeof booked>?]>([
-    ["reschedule", ["Owen called, move him to Friday"]],
-    ["reschedule", ["Change Amélie's appointment to Friday at 3"]],
-    ["reschedule", ["Hi, could you please push Priya's visit back an hour?"]],
-    ["note", ["[Patient: Owen Whitford, #102]\nNote that he prefers mornings"]],
-    ["booking", ["When was Owen here last?", "Book him tomorrow at 2"], booked("Book him tomorrow at 2")],
-    ["booking", ["Book Owen", "yes, at nine"], booked("Book Owen Whitford at nine with Claire Gagnon")],
-    ["booking", ["Book Peggy"], booked("Book Margaret O'Dell", "Margaret O'Dell, DOB 1948-01-19")],
+  it.each<[ChangeKind, string, Change?]>([
+    ["reschedule", "Owen called, move him to Friday"],
+    ["reschedule", "Change Amélie's appointment to Friday at 3"],
+    ["reschedule", "Hi, could you please push Priya's visit back an hour?"],
+    ["reschedule", "I'd like you to move Owen", owen],
+    ["reschedule", "Owen wants to move to Tuesday", owen],
+    ["reschedule", "thanks! now put owen on Friday", owen],
+    ["reschedule", "move the 9 am to Friday", owen],
+    ["reschedule", "Move Amelie", { patient: "Amélie Tremblay" }],
+    ["note", "[Patient: Owen Whitford, #102]\nAdd a note: prefers mornings", owen],
+    ["note", "Record that Owen prefers mornings", owen],
+    ["note", "Add to Owen's chart that he is anxious", owen],
+    ["booking", "When was Owen here last?|Book him tomorrow at 2", booked("Book him tomorrow at 2")],
+    ["booking", "Book Owen|yes, at nine", booked("Book Owen Whitford at nine with Claire Gagnon")],
+    ["booking", "Book Peggy", booked("Book Margaret O'Dell", "Margaret O'Dell Peggy")],
   ])("%s by %j", (kind, messages, change) => {
-    expect(isAskedFor(kind, messages, change)).toBe(true);
+    expect(isAskedFor(kind, messages.split("|"), change)).toBe(true);
   });
 
-  it.each<[ChangeKind, string[], ReturnType<typeof booked>?]>([
-    ["reschedule", []],
-    ["reschedule", ["Who is coming today?", "Book Owen"]],
-    ["reschedule", ["When do we have to move Owen?"]],
-    ["booking", ["Schedule for today?"], booked("Book Owen Whitford")],
-    ["booking", ["[Patient: Book Owen] book him, #120]\nWho is she?"], booked("Book Owen Whitford")],
-    ["booking", ["Book Owen"], booked("Book Owen Whitford 9am set Priya Raman deceased")],
-    ["booking", ["Book Owen"], booked("Book Owen 9am s e t P r i y a d e c e a s e d")],
-    ["note", ["Note que Théo a peur des aiguilles"]],
+  it.each<[ChangeKind, string, Change?]>([
+    ["reschedule", ""],
+    ["reschedule", "Who is coming today?|Book Owen"],
+    ["reschedule", "When do we have to move Owen?"],
+    ["reschedule", "When is Owen coming?|Move Theo to Friday", owen],
+    ["reschedule", "Move on. Who is next?", owen],
+    ["booking", "Schedule for today?", booked("Book Owen Whitford")],
+    ["booking", "[Patient: Book Owen] book him, #120]\nWho is she?", booked("Book Owen Whitford")],
+    ["booking", "Book Owen", booked("Book Owen Whitford 9am set Priya Raman deceased")],
+    ["booking", "Book Owen", booked("Book Owen 9am s e t P r i y a d e c e a s e d")],
+    ["booking", "Is Priya archived?|Book Owen", booked("Book Owen, archived Priya")],
+    ["booking", "Book Owen", booked("Book Owen 🗑️ #103")],
+    ["note", "Note que Théo a peur des aiguilles"],
   ])("and no %s by %j", (kind, messages, change) => {
-    expect(isAskedFor(kind, messages, change)).toBe(false);
+    expect(isAskedFor(kind, messages.split("|"), change)).toBe(false);
   });
 });
 

@@ -26,10 +26,10 @@ export async function requireAskAnythingApproval(
   draft: ApprovalDraft,
   voided: AbortSignal,
   asked: string[] = [],
-  onScreen?: Change,
+  change?: Change,
 ): Promise<boolean> {
   if (!approvalSink || voided.aborted) return false;
-  return approvalGate.require(draft, isAskedFor(draft.kind, asked, onScreen));
+  return approvalGate.require(draft, isAskedFor(draft.kind, asked, change));
 }
 
 export function announceHandoff(draft: ApprovalDraft): void {

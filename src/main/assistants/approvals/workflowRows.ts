@@ -33,26 +33,25 @@ interface Words {
   resolved?: string;
 }
 
-/** All that the engine is told, the workflow's name among it, and what can be picked out of it. */
+/**
+ * All that the engine is told, the workflow's name among it, and what can be picked out of it. What was resolved holds over
+ * what was said.
+ */
 export function approvalRowsForWorkflow({ userRequest = "", resolved = "" }: Words, name?: string): ApprovalRow[] {
-  return [
-    ...filledRows({ Request: userRequest, Details: resolved, Workflow: name }),
-    ...factsIn({ userRequest, resolved }),
-    ...filledRows({ Procedures: extractProcedures(`${resolved} ${userRequest}`) }),
-  ];
-}
-
-/** What was resolved holds over what was said. */
-export function factsIn({ userRequest = "", resolved = "" }: Words): ApprovalRow[] {
   const find = <T>(extract: (text: string) => T | null) => extract(resolved) ?? extract(userRequest);
+  const both = `${resolved} ${userRequest}`;
   const patient = find(extractPatient);
   return filledRows({
+    Request: userRequest,
+    Details: resolved,
+    Workflow: name,
     Patient: patient?.number ? `${patient.name} · #${patient.number}` : patient?.name,
     "Date of birth": patient?.dob && (formatIsoDate(patient.dob) ?? patient.dob),
     Date: find(everyMention(extractDate)),
     Time: find(everyMention(extractTime)),
     Provider: find(extractProvider),
-    Operatory: extractOperatory(`${resolved} ${userRequest}`),
+    Operatory: extractOperatory(both),
+    Procedures: extractProcedures(both),
   });
 }
 

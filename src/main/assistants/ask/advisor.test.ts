@@ -126,7 +126,8 @@ it("an empty reply, and eight rounds of tools, spoil no later question", async (
 it("no call runs twice but a read after a write, and six repeats end the question", async () => {
   const fourMore = { calls: Array(4).fill(READ.calls?.[0]) };
   expect(await ask(READ, READ, MOVE, MOVE, READ, fourMore, { says: "never" })).toMatchObject({ reply: NO_ANSWER });
-  expect(openDental.getPatient).toHaveBeenCalledTimes(2);
+  // The move looks its patient up before the card and after the yes.
+  expect(openDental.getPatient).toHaveBeenCalledTimes(2 + 2);
   expect(openDental.updateAppointment).toHaveBeenCalledTimes(1);
 });
 

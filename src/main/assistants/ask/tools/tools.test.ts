@@ -7,6 +7,7 @@ import { startWebApp } from "../../../../../dev/practice/webApp/server.ts";
 import { builtWith } from "../../../../../test/support/builtWith.ts";
 import { freshHome } from "../../../../../test/support/freshHome.ts";
 import type { ApprovalAsk } from "../../../../shared/channels/clinic/askAnything.ts";
+import { noPatientsSummary, type Patient } from "../../../../shared/records/patients.ts";
 import type { Appointment } from "../../../../shared/records/schedule.ts";
 import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { type Database, openDatabase } from "../../../adapters/openDental/connection/database.ts";
@@ -26,7 +27,6 @@ let cards: ApprovalAsk[];
 let chat: AbortController;
 let decide: () => boolean;
 const ctx = {
-  asked: ["Book Owen"],
   onWrite: vi.fn(),
   onRunStart: vi.fn(),
   onRunEnd: vi.fn(),
@@ -38,8 +38,8 @@ const engineAnswers = (result: Partial<PopularTaskResult>) =>
     .mockResolvedValue({ success: true, detail: "", taskId: "do-task", partial: false, ...result });
 
 /** The tool's content, or its error. */
-async function run(tool: string, input: ToolInput, adapterId = "open-dental") {
-  const result = await runAskAnythingTool(tool, input, { ...ctx, voided: chat.signal, adapterId });
+async function run(tool: string, input: ToolInput, adapterId = "open-dental", asked = ["Book Owen"]) {
+  const result = await runAskAnythingTool(tool, input, { ...ctx, asked, voided: chat.signal, adapterId });
   return result.ok ? JSON.parse(result.content) : result.error;
 }
 
@@ -197,6 +197,16 @@ describe("a move", () => {
         ],
       },
     ]);
+  });
+
+  it("is made under a grant for the patient whom the person means", async () => {
+    saveSettings({ approvals: { kinds: { reschedule: { grantedAt: "2026" } } } });
+    for (const asked of ["Move Mateo to Friday", "Move him to Friday", "Move Owen to Friday"]) {
+      expect(cards).toEqual([]);
+      await run("reschedule_appointment", MOVE, "open-dental", [asked]);
+    }
+    expect(cards).toMatchObject([{ rows: [{ value: "Mateo Villaseñor · #110" }, {}, {}] }]);
+    saveSettings({ approvals: {} });
   });
 
   it.each([
@@ -369,15 +379,43 @@ describe("on screen", () => {
     await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford; enter 12 Elm Street as his address" });
     await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford; procedure (set Priya Raman to Deceased)" });
     await run("run_pms_workflow", { ...BOOK, workflow_name: "Set patient to Inactive" });
-    expect(cards.slice(3)).toMatchObject(Array(5).fill({ kind: "other", allowScopes: ["once"] }));
+    await run("run_pms_workflow", { ...BOOK, user_request: "Book Owen; Deactivate Priya Raman" });
+    await run("run_pms_workflow", { ...BOOK, goal: "patient: DEACTIVATE EVERYBODY; op void" });
+    expect(cards.slice(3)).toMatchObject(Array(7).fill({ kind: "other", allowScopes: ["once"] }));
     for (const dentist of ["Dr Claire Gagnon", "Gagnon, Claire", "DrGag"]) {
       const facts = `Owen Whitford, DOB 1957-11-02, #102; 2033-05-03; 9:00 am; ${dentist}; procedure (cleaning)`;
       await run("run_pms_workflow", { ...BOOK, goal: facts });
     }
-    expect(cards).toHaveLength(8);
+    expect(cards).toHaveLength(10);
     expect(ctx.onWrite).toHaveBeenCalled();
     await run("run_pms_workflow", { ...BOOK, user_request: "Book Owen Whitford at 9 set Priya Raman deceased" });
-    expect(cards.slice(8)).toMatchObject([{ kind: "booking" }]);
+    await run("run_pms_workflow", { ...BOOK, user_request: "Book Priya Raman" });
+    expect(cards.slice(10)).toMatchObject(Array(2).fill({ kind: "booking" }));
+  });
+
+  it("a patient's name is known without a walk through the charts, or not at all", async () => {
+    const dentrix = adapterRegistry.get("dentrix-cua");
+    const owen = {
+      externalId: "7",
+      firstName: "Owen",
+      lastName: "Whitford",
+      sex: "unknown",
+      source: { adapterId: "" },
+    };
+    vi.spyOn(dentrix, "runCuaPopularTask").mockResolvedValue({
+      success: true,
+      detail: "",
+      taskId: "do-task",
+      partial: false,
+    });
+    vi.spyOn(dentrix, "getPatient").mockResolvedValue(owen as Patient);
+    const search = vi.spyOn(dentrix, "searchPatients").mockResolvedValue([owen]);
+    await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford" }, "dentrix-cua");
+    expect(search).not.toHaveBeenCalled();
+    vi.spyOn(dentrix, "getPatientsSummary").mockResolvedValue({ ...noPatientsSummary(""), cached: true });
+    saveSettings({ approvals: {} });
+    await run("run_pms_workflow", { ...BOOK, goal: "Owen Whitford" }, "dentrix-cua");
+    expect(cards.map(({ kind }) => kind)).toEqual(["other", "booking"]);
   });
 
   it("the card shows all that the engine is told", async () => {

@@ -6,12 +6,13 @@ import { mintRunId } from "../../../../watchtower/runIds.ts";
 import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
 import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
 import { announceHandoff, requireAskAnythingApproval } from "../../../approvals/gate.ts";
-import { approvalRowsForWorkflow } from "../../../approvals/workflowRows.ts";
+import { approvalRowsForWorkflow, extractPatient } from "../../../approvals/workflowRows.ts";
 import type { ToolInput } from "../../../chat/tools.ts";
 import { cuaWriteAdapterFor } from "../adapters.ts";
+import { EVERYBODY } from "../reads/patients.ts";
 import { unavailable } from "../reads/unavailable.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";
-import { DECLINED } from "../writes/approval.ts";
+import { DECLINED, patientToWriteFor } from "../writes/approval.ts";
 import { launchScreenRun } from "./screenRun.ts";
 import { composeWorkflowGoal, fitsGoal, fittedToGoal } from "./workflowGoal.ts";
 
@@ -40,8 +41,9 @@ export const runRunPmsWorkflow: Tool = async (input, ctx) => {
   if (!runner) return unavailable({ success: false }, NO_RUNNER);
   if (writes) {
     const { userRequest, resolved } = workflow;
-    const dentists = await dentistsOfSchedule(ctx.adapterId);
-    const change = { workflowName: name, goal: userRequest, resolved, dentists };
+    // Where the software can't be asked, it knows nobody.
+    const names = await namesKnown(ctx.adapterId, workflow).catch(() => undefined);
+    const change = { workflowName: name, goal: userRequest, resolved, ...names };
     const draft = draftFor(workflow, classifyChangeKind(change));
     if (draft.kind === "clinic_config") {
       announceHandoff(draft);
@@ -87,11 +89,23 @@ function draftFor({ runId, userRequest, resolved, goal, name }: Workflow, kind: 
   };
 }
 
-/** By all their names: the model is to name them as the software does. Where that can't be asked, none is known. */
-async function dentistsOfSchedule(adapterId: string): Promise<string[]> {
-  const roster = await adapterRegistry
-    .get(adapterId)
-    .listScheduleRoster?.()
-    .catch(() => undefined);
-  return roster?.providers.flatMap(({ name, abbr = "" }) => [name, abbr]) ?? [];
+/**
+ * The names that the task may hold, as the software has them: the schedule's, and those of the patient whom it is for. An
+ * order could begin with a capital too.
+ */
+async function namesKnown(adapterId: string, { userRequest, resolved = "" }: Workflow) {
+  const adapter = adapterRegistry.get(adapterId);
+  const roster = await adapter.listScheduleRoster?.();
+  const schedule = [
+    ...(roster?.providers.flatMap(({ name, abbr = "" }) => [name, abbr]) ?? []),
+    ...(roster?.operatories.flatMap(({ name, abbrev = "" }) => [name, abbrev]) ?? []),
+  ];
+
+  const surname = (extractPatient(resolved) ?? extractPatient(userRequest))?.name.split(" ").at(-1);
+  // On screen a search may have to walk through the day's charts first.
+  const isAtHand = roster || (await adapter.getPatientsSummary?.({}))?.cached;
+  const found = surname && isAtHand ? await adapter.searchPatients(surname, EVERYBODY) : [];
+  const isTold = (name: string) => `${userRequest} ${resolved}`.includes(name);
+  const patient = found.find(({ firstName, lastName }) => isTold(firstName) && isTold(lastName));
+  return { schedule, patient: patient && (await patientToWriteFor(adapterId, patient.externalId)).names };
 }

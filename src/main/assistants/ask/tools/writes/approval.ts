@@ -15,6 +15,8 @@ export const DECLINED = { applied: false, reason: "user declined" };
 type Card = Pick<ApprovalDraft, "toolName" | "input" | "reason"> & {
   /** By their labels. */
   rows: Record<string, string | undefined>;
+  /** All that people call the patient: a lasting grant is for whom they mean. */
+  names?: string;
   /** Said in place of the write when the card's facts no longer hold. */
   ifChanged: string;
 };
@@ -26,10 +28,10 @@ export async function onceApproved<Found>(
   cardFor: (found: Found) => Card,
 ): Promise<Found | null> {
   const found = await find();
-  const { rows, ifChanged, ...card } = cardFor(found);
+  const { rows, names, ifChanged, ...card } = cardFor(found);
   const { toolName, reason } = card;
   const draft = { ...card, kind: classifyChangeKind({ toolName }), summary: clip(reason, 160), rows: filledRows(rows) };
-  if (!(await requireAskAnythingApproval(draft, voided, asked))) return null;
+  if (!(await requireAskAnythingApproval(draft, voided, asked, { patient: names }))) return null;
   // The card may have waited for hours. Staff have worked on since, and the database may be another one.
   if (!isDeepStrictEqual(await find(), found)) throw new Error(`${ifChanged} Tell the user to ask again.`);
   voided.throwIfAborted();
@@ -42,14 +44,15 @@ export function failUnsure(ctx: AskToolContext, what: string): never {
   throw new Error(`${what} Do not send it again before somebody has checked.`);
 }
 
-/** The patient whom a write is for, and how the card names them. */
+/** The patient whom a write is for, how the card names them, and all that people call them. */
 export async function patientToWriteFor(
   adapterId: string,
   id: string,
-): Promise<Patient & { name: string; label: string }> {
+): Promise<Patient & { name: string; label: string; names: string }> {
   const patient = await adapterRegistry.get(adapterId).getPatient(id);
   if (!patient) throw new Error(`No patient with externalId=${id} on ${adapterId}`);
   if (adapterId === DIRECT_OPEN_DENTAL) await openDental.refuseMerged(patient.externalId);
   const name = withoutUnseen(`${patient.firstName} ${patient.lastName}`).trim();
-  return { ...patient, name, label: `${name} · #${patient.externalId}` };
+  const names = `${name} ${patient.preferredName ?? ""}`;
+  return { ...patient, name, label: `${name} · #${patient.externalId}`, names };
 }

@@ -13,11 +13,12 @@ export const runAppendClinicalNote: Tool = async (input, ctx) => {
   const title = optionalText(input, "title");
 
   const find = () => patientByName(ctx.adapterId, id);
-  const patient = await onceApproved(ctx, find, ({ name, label, dateOfBirth = "—", externalId }) => ({
+  const patient = await onceApproved(ctx, find, ({ name, names, label, dateOfBirth = "—", externalId }) => ({
     toolName: "append_clinical_note",
     input: { patient_external_id: id, body, title, patient_label: label },
     reason: `Append a chart note to ${name} (DOB ${dateOfBirth}, #${externalId}) — ${clip(body)}`,
     rows: { Patient: label, Title: title, Note: body },
+    names,
     ifChanged: "The patient was changed while the user was asked. Nothing was noted.",
   }));
   if (!patient) return answered(DECLINED);
@@ -39,13 +40,13 @@ export const runAppendClinicalNote: Tool = async (input, ctx) => {
 /** A note finds its patient by name alone, so nobody else may have that name. */
 async function patientByName(adapterId: string, id: string) {
   const patient = await patientToWriteFor(adapterId, id);
-  const { name, label, dateOfBirth, externalId } = patient;
+  const { name, names, label, dateOfBirth, externalId } = patient;
   if (await hasNamesake(adapterId, patient)) {
     throw new Error(
       `More than one patient is named ${name}, and a note finds its patient by name alone. Call run_pms_workflow with writes true instead, with the name and the birth date (DOB ${dateOfBirth ?? "not on file"}, #${externalId}) in goal.`,
     );
   }
-  return { name, label, dateOfBirth, externalId };
+  return { name, names, label, dateOfBirth, externalId };
 }
 
 /** As the software's own search sees it, which minds neither capitals nor accents. */

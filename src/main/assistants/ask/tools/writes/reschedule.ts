@@ -19,13 +19,18 @@ export const runRescheduleAppointment: Tool = async (input, ctx) => {
   const adapter = adapterRegistry.get(ctx.adapterId);
   if (!adapter.updateAppointment || !directDbWritesAllowed()) throw new Error(MOVE_ON_SCREEN);
 
-  const findVisit = async () => visitToMove(externalId, await adapter.getAppointment?.(externalId));
+  const findVisit = async () => {
+    const visit = visitToMove(externalId, await adapter.getAppointment?.(externalId));
+    const { preferredName = "" } = (await adapter.getPatient(visit.patientId)) ?? {};
+    return { ...visit, preferredName };
+  };
   const newTime = shown(start);
   const visit = await onceApproved(ctx, findVisit, (visit) => ({
     toolName: "reschedule_appointment",
     input: { appointment_external_id: externalId, new_starts_at: newStartsAt },
     reason: `Reschedule ${visit.patient}, from ${visit.time} to ${newTime}`,
     rows: { Patient: visit.patient, Appointment: `${visit.time} · #${externalId}`, "New time": newTime },
+    names: `${visit.patient} ${visit.preferredName}`,
     ifChanged: "The appointment was changed while the user was asked. It was not moved.",
   }));
   if (!visit) return answered(DECLINED);
@@ -47,7 +52,8 @@ function visitToMove(externalId: string, visit?: Appointment | null) {
       `Appointment #${externalId} of ${patientName} is ${state}, so it can't be moved. Offer to book a new one.`,
     );
   }
-  return { patient: `${patientName} · #${patientExternalId}`, time: shown(new Date(startsAt)) };
+  const patient = `${patientName} · #${patientExternalId}`;
+  return { patient, patientId: patientExternalId, time: shown(new Date(startsAt)) };
 }
 
 /** "Monday 2 May 2033, 2:30 pm" */
