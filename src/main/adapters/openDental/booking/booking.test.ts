@@ -45,7 +45,7 @@ describe("the patient of a booking", () => {
 
   it("is the one who is meant, and nobody is added where that is in doubt", async () => {
     const born = { twins: "2015-05-05", father: "1951-02-03", son: "1980-09-10", samir: "1970-01-01" };
-    for (const [PatNum, FName, LName, Birthdate, Preferred = ""] of [
+    for (const [PatNum, FName, LName, Birthdate, Preferred = "", MiddleI = ""] of [
       [501, "Lea", "Roy", born.twins],
       [502, "Mia", "Roy", born.twins],
       [503, "June", "Park", "0001-01-01", "Junie"],
@@ -54,9 +54,9 @@ describe("the patient of a booking", () => {
       [506, "Samir", "Haddad", born.samir],
       [507, "Samir", "Haddad", born.samir],
       [508, "Ana Maria", "da Costa", "1988-08-08"],
-      [509, "Zoé", "Sainte-Marie", "1999-09-09"],
+      [509, "Zoé", "Sainte-Marie", "1999-09-09", "", "Anne"],
     ] as const) {
-      await addRow(practice, "patient", { PatNum, FName, LName, Birthdate, Preferred });
+      await addRow(practice, "patient", { PatNum, FName, LName, Birthdate, Preferred, MiddleI });
     }
     const cases: [name: string, birthdate: string | undefined, meant: string][] = [
       // As one hears it.
@@ -73,7 +73,13 @@ describe("the patient of a booking", () => {
       ["Priya/Cole", "1991-07-26", "added"],
       ["Ana Maria/Cole", "1988-08-08", "in doubt"],
       ["Anabel/da Costa", "1988-08-08", "in doubt"],
-      ["Ana/Costas", "1988-08-08", "added"],
+      ["An/Costas", "1988-08-08", "added"],
+      ["Peggy/Cole", "1948-01-19", "in doubt"],
+      // The last name first, one of two last names, the middle name, and what may be written in one word.
+      ["Okafor/Samuel", "1979-09-08", "in doubt"],
+      ["Jia/Moreau", undefined, "in doubt"],
+      ["Anne/Sainte-Marie", undefined, "in doubt"],
+      ["Ana Maria/Dacosta", undefined, "in doubt"],
       // No birth date on file.
       ["June/Park", "1993-06-01", "in doubt"],
       ["Junie/Park", "1993-06-01", "in doubt"],
@@ -98,6 +104,10 @@ describe("the patient of a booking", () => {
       found.push([name, birthdate, created ? "added" : externalId]);
     }
     expect(found).toEqual(cases);
+    // Whom the caller knows by number needs no birth date on file.
+    expect(await person("June/Park", { birthdate: "1993-06-01", patientId: "503" })).toMatchObject({
+      externalId: "503",
+    });
   });
 
   it("is added with a provider who is still there and the practice's billing type", async () => {

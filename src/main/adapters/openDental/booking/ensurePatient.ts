@@ -57,23 +57,25 @@ function asTyped(name: string): string {
 async function findAlike(statements: Statements, asked: Asked): Promise<Alike[]> {
   const { firstName, lastName, birthdate, patNum } = asked;
   const name = asHeard(`${firstName} ${lastName}`);
-  const [first, last] = [heardIn("FName"), heardIn("LName")];
+  const words = name.trim().split(" ");
+  const [first, last] = [`% ${words[0]} %`, `% ${words.at(-1)} %`];
+  const onFile = heardIn("FName", "LName");
+  const allNames = heardIn("FName", "MiddleI", "Preferred", "LName");
   const rows = await statements.rows<Alike>(
-    `SELECT PatNum, PatStatus, Birthdate, ${heardIn("FName", "LName")} = ? AS hasName,
-       Birthdate = ? AND (LEFT(?, CHAR_LENGTH(${first})) = ${first} OR RIGHT(?, CHAR_LENGTH(${last})) = ${last})
-         AS hasFirstOrLastName,
-       ${heardIn("Preferred", "LName")} = ? AS hasPreferredName
+    `SELECT PatNum, PatStatus, Birthdate, ${onFile} = ? AS hasName,
+       REPLACE(${onFile}, ' ', '') = ? OR (${allNames} LIKE ? AND ${allNames} LIKE ?) AS mayHaveName,
+       Birthdate = ? AND (${allNames} LIKE ? OR ${allNames} LIKE ?) AS hasPartOfName
      FROM patient WHERE PatStatus <> ${PAT_STATUS_DELETED}
-     HAVING hasName OR hasFirstOrLastName OR hasPreferredName OR PatNum = ?`,
-    [name, birthdate, name, name, name, patNum],
+     HAVING hasName OR mayHaveName OR hasPartOfName OR PatNum = ?`,
+    [name, words.join(""), first, last, birthdate, first, last, patNum],
   );
   // MariaDB answers with a number, MySQL with a text.
   const isTrue = (answer: unknown) => Number(answer) === 1;
   return rows.map((row) => ({
     ...row,
     hasName: isTrue(row.hasName),
-    hasPreferredName: isTrue(row.hasPreferredName),
-    hasFirstOrLastName: isTrue(row.hasFirstOrLastName),
+    mayHaveName: isTrue(row.mayHaveName),
+    hasPartOfName: isTrue(row.hasPartOfName),
   }));
 }
 

@@ -7,8 +7,10 @@ export interface Alike {
   PatStatus: number;
   Birthdate: string;
   hasName: boolean;
-  hasPreferredName: boolean;
-  hasFirstOrLastName: boolean;
+  /** Has the first and the last word of the name asked for among all names, or the same name joined ("Mc Donald"). */
+  mayHaveName: boolean;
+  /** Born on the same day, and has one of the two words. */
+  hasPartOfName: boolean;
 }
 
 /** What the caller knows of the patient, beside the name. */
@@ -20,10 +22,11 @@ export interface Known {
 /** Nobody only where it is clear that the patient isn't on file. Throws where a person has to look. */
 export function whoIsMeant(onFile: Alike[], known: Known): Alike | undefined {
   const numbered = onFile.find(({ PatNum }) => PatNum === known.patNum);
-  if (numbered && !fits(numbered, known)) {
+  if (numbered) {
+    // The number tells, also where no birth date is on file.
+    if (numbered.hasName && compareBirthdates(numbered, known) !== "different") return numbered;
     throw new Error(`ensurePatient: patient ${known.patNum} goes by another name or birth date`);
   }
-  if (numbered) return numbered;
   const fitting = onFile.filter((patient) => fits(patient, known));
   const active = fitting.filter(({ PatStatus }) => PatStatus === 0);
   const [patient, another] = active.length > 0 ? active : fitting;
@@ -40,14 +43,9 @@ export function fits(patient: Alike, known: Known): boolean {
 }
 
 function mayBeMeant(patient: Alike, known: Known): boolean {
-  const { hasName, hasPreferredName, hasFirstOrLastName } = patient;
-  const doubts = {
-    // Somebody who has married since, or Peggy, whom the chart calls Margaret.
-    same: hasFirstOrLastName,
-    "not on file": hasName || hasPreferredName,
-    "not given": hasPreferredName,
-    different: false,
-  };
+  const { mayHaveName, hasPartOfName } = patient;
+  // Born on the same day, it may be somebody who has married since.
+  const doubts = { same: hasPartOfName, "not on file": mayHaveName, "not given": mayHaveName, different: false };
   return doubts[compareBirthdates(patient, known)];
 }
 
