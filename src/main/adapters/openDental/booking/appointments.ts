@@ -6,7 +6,7 @@ import { BrokenOffError, ifRefused } from "../connection/exchange.ts";
 import { insertRow } from "../connection/schema.ts";
 import { refuseMerged } from "../recordOwner.ts";
 import { EMPTY_DATE, isRealDay, rowNumber, rowOfId, toWallClock } from "../values.ts";
-import { findOperatory, type Operatory, SEEN_BY } from "./operatories.ts";
+import { findOperatory, SEEN_BY } from "./operatories.ts";
 import { findProvider } from "./providers.ts";
 
 export interface AppointmentToBook {
@@ -45,8 +45,9 @@ export async function createAppointment(
     const earlier = await booked();
     mayStand = earlier !== undefined;
     if (earlier) return earlier;
-    const room = await findOperatory(statements, { patNum, provNum, startsAt, minutes: 5 * pattern.length });
-    const ClinicNum = await clinicOf(statements, room, patNum);
+    const clinicNum = await clinicOf(statements, patNum);
+    const slot = { patNum, provNum, clinicNum, startsAt, minutes: 5 * pattern.length };
+    const room = await findOperatory(statements, slot);
     const aptNum = await insertRow(
       statements,
       "appointment",
@@ -58,7 +59,12 @@ export async function createAppointment(
         Pattern: pattern,
         Op: room?.OperatoryNum ?? "0",
       },
-      { ClinicNum, DateTimeArrived: EMPTY_DATE, DateTimeSeated: EMPTY_DATE, DateTimeDismissed: EMPTY_DATE },
+      {
+        ClinicNum: rowNumber(room?.ClinicNum ?? null) ?? clinicNum,
+        DateTimeArrived: EMPTY_DATE,
+        DateTimeSeated: EMPTY_DATE,
+        DateTimeDismissed: EMPTY_DATE,
+      },
     ).catch((error) => {
       mayStand = error instanceof BrokenOffError;
       throw error;
@@ -100,9 +106,7 @@ function patternFor(minutes: number): string {
   return "X".repeat(Math.round(clamp(minutes, 10, 240) / 5));
 }
 
-async function clinicOf(statements: Statements, room: Operatory | undefined, patNum: string): Promise<string> {
-  const ofRoom = rowNumber(room?.ClinicNum ?? null);
-  if (ofRoom) return ofRoom;
+async function clinicOf(statements: Statements, patNum: string): Promise<string> {
   const [patient] = await statements
     .rows<{ ClinicNum: string }>("SELECT ClinicNum FROM patient WHERE PatNum = ?", [patNum])
     .catch(ifRefused([]));

@@ -5,6 +5,8 @@ import { rowNumber } from "../values.ts";
 interface Slot {
   patNum: string;
   provNum: string;
+  /** The patient's; "0" for none. */
+  clinicNum: string;
   startsAt: string;
   minutes: number;
 }
@@ -34,7 +36,7 @@ export async function findOperatory(statements: Statements, slot: Slot): Promise
   if (own.length === 0 && others.some(({ seenBy }) => seenBy === slot.provNum)) {
     throw new Error("createAppointment: the provider has another patient then");
   }
-  const fitting = own.length > 0 ? own : rooms;
+  const fitting = inOneClinic(own.length > 0 ? own : rooms, slot.clinicNum);
   const free = fitting.find(({ OperatoryNum }) => !others.some(({ Op }) => Op === OperatoryNum));
   if (!free && fitting.length > 0) throw new Error("createAppointment: no room is free then");
   return free;
@@ -43,6 +45,15 @@ export async function findOperatory(statements: Statements, slot: Slot): Promise
 /** As with visits, a hygiene room has its dentist only to answer for it. */
 function isRoomOf(provNum: string, { IsHygiene, ProvDentist, ProvHygienist }: Operatory): boolean {
   return ProvHygienist === provNum || (ProvDentist === provNum && !(IsHygiene && rowNumber(ProvHygienist)));
+}
+
+/** Nobody is sent to another clinic than their own, nor to any of several. */
+function inOneClinic(rooms: Operatory[], clinicNum: string): Operatory[] {
+  const near = rooms.filter(({ ClinicNum }) => ClinicNum === clinicNum);
+  if (near.length > 0) return near;
+  const clinics = new Set([clinicNum, ...rooms.map(({ ClinicNum = "0" }) => ClinicNum)].filter(rowNumber));
+  if (clinics.size > 1) throw new Error("createAppointment: another clinic than the patient's may be meant");
+  return rooms;
 }
 
 /** The visits of other patients at that time: scheduled, done, or wanted as soon as possible. */
