@@ -61,6 +61,8 @@ export interface PopularTaskResult {
   cancelReason?: "user" | "teach";
   /** It failed, and nobody knows how far it got: what it was to change may have been changed. */
   brokeOff?: true;
+  /** The name on screen is not the one that was asked for. */
+  perhapsAnothers?: true;
   rows?: Record<string, unknown>[];
   rowCount?: number;
   mode?: string;

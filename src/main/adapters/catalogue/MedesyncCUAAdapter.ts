@@ -1,14 +1,12 @@
 import type { AdapterDescriptor } from "../../../shared/records/adapter.ts";
 import type { RecordRead } from "../../../shared/records/record.ts";
 import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
-import { paneIdentityFromRow } from "../../engine/rows/record/paneIdentity.ts";
-import { partitionRecordIdentityRows } from "../../engine/rows/record/paneRows.ts";
 import { buildProseRecordRead } from "../../engine/rows/record/proseRows.ts";
-import { chartReadStopped } from "../chartReadStopped.ts";
+import { chartReadStopped, withOwnerWarning } from "../patientRead.ts";
 import { logUnverifiedDay } from "../screen/popularTask.ts";
 import { MEDESYNC_CUA_SYNC_MANIFEST } from "../syncManifests.ts";
 import { MEDESYNC } from "./descriptors.ts";
-import { shortfallOf, withPaneWarning } from "./recordRead.ts";
+import { shortfallOf } from "./recordRead.ts";
 import { readOnlyCapabilities, type Task, TaskAdapter } from "./TaskAdapter.ts";
 
 const UNVERIFIED_DAY =
@@ -34,10 +32,7 @@ export class MedesyncCUAAdapter extends TaskAdapter {
     const { identity, params } = this.askedPatient(patientExternalId);
     const result = await this.runCuaPopularTask("read-record", params);
     if (result.cancelled) throw chartReadStopped(result);
-    const { rows = [] } = result;
-    const wanted = { requestedName: params.patient, block: null };
-    const { trace: pane } = paneIdentityFromRow(partitionRecordIdentityRows(rows), wanted);
-    return withPaneWarning(buildProseRecordRead(identity, "vision", rows, shortfallOf(result)), pane);
+    return withOwnerWarning(buildProseRecordRead(identity, "vision", result.rows ?? [], shortfallOf(result)), result);
   }
 
   protected async runTask(task: Task, options: PopularTaskOptions): Promise<PopularTaskResult> {

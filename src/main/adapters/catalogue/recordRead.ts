@@ -3,7 +3,7 @@ import type { AppointmentBlock, RecordReadOptions } from "../../../shared/record
 import type { PatientIdentity, RecordRead } from "../../../shared/records/record.ts";
 import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { messageOf } from "../../base/log.ts";
-import { type PaneIdentityTrace, paneIdentityFromRow } from "../../engine/rows/record/paneIdentity.ts";
+import { paneIdentityFromRow } from "../../engine/rows/record/paneIdentity.ts";
 import { buildProseRecordRead } from "../../engine/rows/record/proseRows.ts";
 import { NO_ROWS, sortRecordRows, summarizeRecordRows } from "../../engine/rows/record/recordRows.ts";
 import {
@@ -13,7 +13,7 @@ import {
   recordPartialRules,
 } from "../../engine/rows/record/trace.ts";
 import type { TaskParams } from "../../tasks/popular/commandLine/params.ts";
-import { chartReadStopped } from "../chartReadStopped.ts";
+import { chartReadStopped, withOwnerWarning } from "../patientRead.ts";
 import type { UniversalPmsDescriptor } from "./descriptors.ts";
 import { facetVerdict } from "./facets.ts";
 import { notLearned } from "./gates.ts";
@@ -57,13 +57,6 @@ export function shortfallOf({ success, partial, detail }: PopularTaskResult): {
 } {
   if (!success) return { partial: true, partialNote: detail || "The record read did not complete." };
   return { partial, ...(partial && detail && { partialNote: detail }) };
-}
-
-/** The rows stay: only a person can tell whose they are. */
-export function withPaneWarning(read: RecordRead, { echo, provenance }: PaneIdentityTrace): RecordRead {
-  if (echo !== "mismatch" && provenance !== "mismatch") return read;
-  const warning = "This may be another patient's record: the name on screen is not the one that was asked for.";
-  return { ...read, partial: true, partialNote: [warning, read.partialNote].filter(Boolean).join(" ") };
 }
 
 function passGate({ pms, asked, available, attended }: RecordRequest): { open: boolean; account: RecordAccount } {
@@ -119,7 +112,7 @@ function fullRecord(asked: AskedPatient, result: PopularTaskResult, rows: Judged
   const isOutranked = rows.onPane !== null && hasPmsId(asked.identity);
   const pane = isOutranked ? { ...rows.pane, used: false, why: "stronger-identity" } : rows.pane;
   account.notePane(pane);
-  const read = withPaneWarning(recordOf((pane.used && rows.onPane) || asked.identity, result, rows), pane);
+  const read = withOwnerWarning(recordOf((pane.used && rows.onPane) || asked.identity, result, rows), result);
   const { summary } = rows;
   const counted = { summary, rules: recordPartialRules(result, summary), paneIdentity: pane.why ?? "used" };
   account.close({ outcome: "envelope", success: result.success, partial: read.partial, ...counted });

@@ -9,7 +9,7 @@ import {
 } from "../../../shared/records/record.ts";
 import type { PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { normalizeCuaChartRows, openedPatNum } from "../../engine/rows/dentalChart/dentalChartRows.ts";
-import { chartReadStopped } from "../chartReadStopped.ts";
+import { chartReadStopped, withOwnerWarning } from "../patientRead.ts";
 
 /** What a chart read needs of its adapter. */
 export interface ChartSource {
@@ -30,7 +30,7 @@ export async function readChartOnScreen(source: ChartSource, who: string): Promi
   if (result.cancelled) throw chartReadStopped(result);
   const id = patNum ?? openedPatNum(rows);
   if (!success && rows.length === 0) return unreadChart(id, detail || "The on-screen chart read did not complete.");
-  return normalizeCuaChartRows(id, rows, partial || !success);
+  return withOwnerWarning(normalizeCuaChartRows(id, rows, partial || !success), result);
 }
 
 export async function readRecordOnScreen(source: ChartSource, who: string): Promise<RecordRead> {

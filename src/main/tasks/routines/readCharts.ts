@@ -46,8 +46,10 @@ async function readRecord(routine: Routine, adapter: PMSAdapter, patient: Patien
 async function readRows(routine: Routine, { patientName, pmsExternalId }: Patient, at: number): Promise<ChartRead> {
   const params = { patient: patientName, ...(pmsExternalId && { patNum: pmsExternalId }) };
   const { result, succeeded, capped, asked } = await routine.run("read-chart", params, String(at));
+  // Bare rows have no room to say that they may be another patient's.
+  const isRead = succeeded && !result?.perhapsAnothers;
   // A stop that came too late for this chart still holds for the next.
-  if (succeeded) return { status: "read", rows: result?.rows ?? [], ...(result?.cancelled && { stop: "cancelled" }) };
+  if (isRead) return { status: "read", rows: result?.rows ?? [], ...(result?.cancelled && { stop: "cancelled" }) };
   if (capped) return { ...FAILED, stop: "step-cap" };
   if (result?.cancelled) return { ...FAILED, stop: "cancelled" };
   return asked ? { ...FAILED, stop: "needs-person" } : FAILED;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { isAnothersChart, normalizeCuaChartRows, openedPatNum } from "./dentalChartRows.ts";
+import { normalizeCuaChartRows, openedPatNum } from "./dentalChartRows.ts";
 
 const chartOf = (...rows: unknown[]) => normalizeCuaChartRows("101", rows, false);
 const exam = (PerioExamNum: number, ExamDate: string) => ({ tbl: "perioexam", PerioExamNum, ExamDate });
@@ -38,13 +38,10 @@ describe("a chart from the engine's rows", () => {
   it("is known by its patient's number", () => {
     const patient = (PatNum: unknown, FName: string) => ({ tbl: "patient", PatNum, FName });
     const owen = patient(1010, "Owen");
-    const rows = [null, owen, { tbl: "procedurelog", PatNum: 101 }];
-    const asked = ["101", " 1010 ", "01010", "", "WH-101"];
-    expect(asked.filter((patNum) => isAnothersChart(rows, patNum))).toEqual(["101"]);
-    expect(isAnothersChart([...rows, patient(" 101 ", "Amélie")], "101")).toBe(false);
-    expect(isAnothersChart([patient("", "Owen"), patient("WH-101", "Owen")], "101")).toBe(false);
     expect(chartOf(owen, patient(" 101 ", "Amélie")).demographics).toEqual({ firstName: "Amélie" });
-    expect([openedPatNum(rows), openedPatNum([patient("", "Owen"), owen])]).toEqual(["1010", ""]);
+    expect(chartOf(patient(0, "Amélie")).demographics).toEqual({ firstName: "Amélie" });
+    const opened = [[null, owen], [patient("", "Owen"), owen], [patient(0, "Owen")], [patient(2 ** 60, "Owen")], []];
+    expect(opened.map(openedPatNum)).toEqual(["1010", "", "", "", ""]);
   });
 
   it("keeps the three latest perio exams, and those without a date only where there is room", () => {

@@ -11,7 +11,7 @@ import type {
 import { compareTexts } from "../../../base/texts/compareTexts.ts";
 import type { EngineRow } from "../engineRow.ts";
 import { partitionChartScopeRows } from "./chartScopeRows.ts";
-import { columnNumber, columnText } from "./columns.ts";
+import { columnNumber, columnText, columnValue } from "./columns.ts";
 
 const MAX_PERIO_EXAMS = 3;
 /** Open Dental's way to say that there is no date. */
@@ -22,8 +22,8 @@ export function normalizeCuaChartRows(patientExternalId: string, given: unknown[
   const { rows, scope } = partitionChartScopeRows(given.filter(isJsonObject));
   const tables = Map.groupBy(rows, tableOf);
   const table = (name: string) => tables.get(name) ?? [];
-  const patNum = patientExternalId.trim();
-  const patients = table("patient").filter((row) => !patNum || ["", patNum].includes(patNumOf(row)));
+  const patNum = Number(patientExternalId);
+  const patients = table("patient").filter((row) => !patNum || [0, patNum].includes(Number(patNumOf(row))));
   const demographics = patients.map(demographicsOf).find(Boolean);
   const notes = procedureNotes(table("procnote"));
   return {
@@ -48,20 +48,21 @@ export function normalizeCuaChartRows(patientExternalId: string, given: unknown[
   };
 }
 
-/** Whether the engine was asked for one number and saw only others. Not every practice software shows a number. */
-export function isAnothersChart(rows: unknown[], patNum: string): boolean {
-  const [asked] = wholeNumber(patNum);
-  const shown = rows
-    .filter(isJsonObject)
-    .filter((row) => tableOf(row) === "patient")
-    .flatMap((row) => wholeNumber(patNumOf(row)));
-  return asked !== undefined && shown.length > 0 && !shown.includes(asked);
+/** Whom the rows name as the patient: by number, where the practice software shows one, and by each first name. */
+export function chartOwnersIn(rows: unknown[]): { patNum: string; names: string[] }[] {
+  return patientRowsIn(rows).map((row) => {
+    const { lastName = "", firstName = "", preferredName } = demographicsOf(row) ?? {};
+    const names = [firstName, preferredName ?? firstName].map((name) => `${lastName}, ${name}`);
+    return { patNum: patNumOf(row), names };
+  });
 }
 
-/** Whose chart the engine opened when it was asked for a name; empty when it doesn't say. */
+/** Whose chart the engine opened when it was asked for a name; empty when it doesn't say, or not to the last digit. */
 export function openedPatNum(rows: unknown[]): string {
-  const patient = rows.filter(isJsonObject).find((row) => tableOf(row) === "patient");
-  return patient ? patNumOf(patient) : "";
+  const [patient = {}] = patientRowsIn(rows);
+  const written = columnValue(patient, "PatNum", "patNum");
+  const isRounded = typeof written === "number" && !Number.isSafeInteger(written);
+  return isRounded ? "" : patNumOf(patient);
 }
 
 /** Null when the row says nothing of the patient. */
@@ -143,12 +144,14 @@ function tableOf(row: EngineRow): string {
   return columnText(row, "tbl", "table", "TBL").toLowerCase();
 }
 
+/** Zero is nobody's number. */
 function patNumOf(row: EngineRow): string {
-  return columnText(row, "PatNum", "patNum");
+  const patNum = columnText(row, "PatNum", "patNum");
+  return patNum === "0" ? "" : patNum;
 }
 
-function wholeNumber(text: string): string[] {
-  return /^\d+$/.test(text.trim()) ? [text.trim().replace(/^0+/, "")] : [];
+function patientRowsIn(rows: unknown[]): EngineRow[] {
+  return rows.filter(isJsonObject).filter((row) => tableOf(row) === "patient");
 }
 
 function examNumOf(row: EngineRow): string {

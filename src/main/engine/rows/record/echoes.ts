@@ -1,25 +1,10 @@
-// Whether what the pane shows answers to what was asked for: the patient's name, and the appointment's time and column.
+// Whether the appointment that was opened is the one that was asked for, by its time and its column.
 import type { AppointmentBlock } from "../../../../shared/records/adapter.ts";
 import type { EngineRow } from "../engineRow.ts";
 import { paneText } from "./paneRows.ts";
 
 /** "none" where there is nothing to compare. */
 export type Echo = "match" | "mismatch" | "none";
-
-const HONORIFICS = ["mr", "mrs", "ms", "miss", "mx", "dr", "mstr", "master", "mme", "mlle", "m"];
-
-/** The pane must show a last name and a first name of the request, in any order and among any others. */
-export function paneNameEcho(requestedName: string, paneName: string): Echo {
-  const shown = personTokens(paneName);
-  const tokens = personTokens(requestedName);
-  // Who was asked for by a number has no name to compare.
-  const isNumber = tokens.some((word) => /\d/.test(word));
-  if (!requestedName.trim() || isNumber || shown.length === 0) return "none";
-  const comma = requestedName.indexOf(",");
-  const last = (comma === -1 ? tokens : personTokens(requestedName.slice(0, comma))).at(-1);
-  const [first] = comma === -1 ? tokens.slice(0, -1) : personTokens(requestedName.slice(comma));
-  return last && first && shown.includes(last) && shown.includes(first) ? "match" : "mismatch";
-}
 
 export function blockEcho(block: AppointmentBlock | null, row: EngineRow | null): { time: Echo; col: Echo } {
   if (!block || !row) return { time: "none", col: "none" };
@@ -49,10 +34,6 @@ export function withoutAccents(text: string): string {
 /** The words of a person's name, however its accents were typed. */
 export function nameWords(name: string): string[] {
   return words(withoutAccents(name));
-}
-
-function personTokens(text: string): string[] {
-  return nameWords(text).filter((word) => word.length > 1 && !HONORIFICS.includes(word));
 }
 
 function timeEcho(asked: string, shown: string): Echo {

@@ -2,8 +2,9 @@
 import type { AppointmentBlock } from "../../../../shared/records/adapter.ts";
 import type { PatientIdentity } from "../../../../shared/records/record.ts";
 import type { EngineRow } from "../engineRow.ts";
-import { blockEcho, clockMinutes, type Echo, paneNameEcho } from "./echoes.ts";
+import { blockEcho, clockMinutes, type Echo } from "./echoes.ts";
 import { type ProvenanceVerdict, paneText, provenanceVerdict, type RecordIdentityPartition } from "./paneRows.ts";
+import { paneNameEcho } from "./personNames.ts";
 
 const MAX_AGE = 130;
 

@@ -17,7 +17,7 @@ import type { TaskRun } from "../TaskRun.ts";
 import { mayWrite } from "../taskKinds.ts";
 import { windowClosedDetail } from "../watchdog.ts";
 import { leaveFailurePane } from "./failurePane.ts";
-import { readOutcome, withoutAnothersChart } from "./readOutcome.ts";
+import { judgeOwner, readOutcome } from "./readOutcome.ts";
 import { readTaskRows } from "./taskRows.ts";
 import { settleInputOf } from "./verdicts.ts";
 
@@ -86,7 +86,7 @@ async function endWithoutWindow(run: TaskRun, screen: PmsScreen): Promise<Popula
   const brokeOff = true;
   const detail = withDoubt(windowClosedDetail(displayName), whereToLook(run, { brokeOff }));
   const salvaged = run.files.rows && readTaskRows(taskId, run.files.rows);
-  const result = withoutAnothersChart(run, { success: false, detail, taskId, partial: true, brokeOff, ...salvaged });
+  const result = judgeOwner(run, { success: false, detail, taskId, partial: true, brokeOff, ...salvaged });
   await leaveFailurePane(run, screen, result, detail);
   return result;
 }

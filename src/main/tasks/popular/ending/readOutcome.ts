@@ -3,8 +3,8 @@ import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts"
 import { log, messageOf } from "../../../base/log.ts";
 import { measureCapture } from "../../../engine/handOff/measureCapture.ts";
 import { parseLastJsonObject } from "../../../engine/output/result.ts";
-import { isAnothersChart } from "../../../engine/rows/dentalChart/dentalChartRows.ts";
 import { type EngineRow, fieldText } from "../../../engine/rows/engineRow.ts";
+import { PERHAPS_ANOTHERS, whoseChart } from "../../../engine/rows/record/whoseChart.ts";
 import { describeScheduleRefusal } from "../../../engine/rows/schedule/schedulePanes.ts";
 import { scheduleRefusalFromCuaJson } from "../../../engine/rows/schedule/scheduleSidecar.ts";
 import { ingestCuaReceipt } from "../../receipts/ingest.ts";
@@ -33,17 +33,20 @@ export async function readOutcome(run: TaskRun, { output, hwnd }: EngineEnd): Pr
     ...(brokeOff && { brokeOff }),
     ...(run.files.rows && rowsOf(run, run.files.rows, verdict.rowCount)),
   };
-  return said && SCHEDULE_GRID_TASKS.has(taskId)
-    ? judgeSchedule(run, outcome, said, hwnd)
-    : withoutAnothersChart(run, outcome);
+  return said && SCHEDULE_GRID_TASKS.has(taskId) ? judgeSchedule(run, outcome, said, hwnd) : judgeOwner(run, outcome);
 }
 
-/** Nobody may take another patient's chart for that of the number that was asked for. */
-export function withoutAnothersChart(
-  { cfg: { taskId }, params }: TaskRun,
-  outcome: PopularTaskResult,
-): PopularTaskResult {
-  if (taskId !== "read-chart" || !isAnothersChart(outcome.rows ?? [], fieldText(params.patNum))) return outcome;
+/** Nobody may take another patient's chart for that of the one who was asked for. */
+export function judgeOwner({ cfg: { taskId }, params }: TaskRun, outcome: PopularTaskResult): PopularTaskResult {
+  if (taskId !== "read-chart" && taskId !== "read-record") return outcome;
+  const asked = { patNum: fieldText(params.patNum), name: fieldText(params.patient) };
+  const whose = whoseChart(outcome.rows ?? [], asked);
+  if (whose === "theirs") return outcome;
+  if (whose === "perhaps another's") {
+    // Whoever gets the bare rows of a chart has no other place for a warning.
+    const isToldHere = taskId === "read-chart" && outcome.success;
+    return { ...outcome, perhapsAnothers: true, ...(isToldHere && { detail: PERHAPS_ANOTHERS }) };
+  }
   const detail = "The agent opened another patient's chart, so nothing of it was kept.";
   return { ...outcome, rows: [], rowCount: 0, ...(outcome.success && { success: false, detail }) };
 }
