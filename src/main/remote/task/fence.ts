@@ -35,11 +35,11 @@ function sameName(one: unknown, other: unknown): boolean {
   return plain(one) !== "" && plain(one) === plain(other);
 }
 
-/** "Ann Lee" is not in "Joann Leeds". An accent that is typed apart belongs to its letter. */
+/** "Ann Lee" is in neither "Joann Leeds" nor "Ann Lee-Roy". An accent that is typed apart belongs to its letter. */
 function mentions(goal: unknown, name: string): boolean {
   const letter = String.raw`[\p{L}\p{M}\p{N}]`;
   const literal = plain(name).replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
-  return new RegExp(`(?<!${letter})${literal}(?!${letter})`, "u").test(plain(goal));
+  return new RegExp(`(?<!${letter}\\p{Pd}?)${literal}(?!\\p{Pd}?${letter})`, "u").test(plain(goal));
 }
 
 function plain(value: unknown): string {

@@ -44,6 +44,8 @@ it.each<[string, object, string]>([
   ["do-task", { goal: `${"x".repeat(593)} ${ANN}` }, MISMATCH],
   ["do-task", { goal: "Joann Lee, Ann Leeds, Ann Lee2, Ann Leeé and Ann Lee\u0301" }, MISMATCH],
   ["do-task", { goal: "Not Joann Lee but Ann Lee" }, "runs"],
+  ["do-task", { goal: "Recall Ann Lee-Roy, Ann Lee‑Roy and Marie-Ann Lee" }, MISMATCH],
+  ["do-task", { goal: "Ann Lee - recall" }, "runs"],
   ["run-skill", { patients: [ANN] }, "runs"],
   ["run-skill", { goal: `For ${ANN}.` }, "runs"],
   ["run-skill", { patients: [] }, MISMATCH],
