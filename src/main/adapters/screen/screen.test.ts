@@ -150,6 +150,16 @@ describe("today's patients, read from the screen", () => {
     expect(await adapter.getPatient("10")).toBeNull();
   });
 
+  it("are found however their names were typed, so that no namesake is missed", async () => {
+    const found = async (query: string) => (await adapter.searchPatients(query)).map(({ lastName }) => lastName);
+    expect(await Promise.all(["BELANGER the", "Be\u0301langer", "o’dell"].map(found))).toEqual([
+      ["Bélanger"],
+      ["Bélanger"],
+      ["O'Dell"],
+    ]);
+    expect(await found("Петров")).toEqual([]);
+  });
+
   it("are imported as far as the agent came, and the others by the next walk", async () => {
     engineIs({ fails: { reason: "click target not located" }, patientsFirst: 2 });
     expect(await adapter.listPatients()).toHaveLength(2);
