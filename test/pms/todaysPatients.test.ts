@@ -51,6 +51,19 @@ describe("a receptionist reads today's patients from the screen", () => {
     expect(await webApp.getByRole("row").nth(1).innerText()).toMatch(/Amélie Tremblay\s+1984-03-12/);
     expect(await webApp.locator("#events").innerText()).toContain("3 patients imported from open-dental-cua");
     await everythingIsBack(program);
+    await program.until("the keyboard to be back", async () => (await program.window("main")).focused);
+  });
+
+  it("types in Open Dental while the last pane is up, and keeps the keyboard there", async () => {
+    await readPatients();
+    await program.hold("last pane");
+    engineGoesOn();
+    await program.said(/CUA result: patients=3/);
+    await (await program.desktop()).personActs({ kind: "key", keycode: 30 });
+    await program.release("last pane");
+    await webApp.getByText("3 patients, 10 visits today.").waitFor();
+    await everythingIsBack(program);
+    expect(await program.window("main")).toMatchObject({ visible: true, focused: false });
   });
 
   it("moves the mouse, and the agent waits", async () => {
@@ -78,9 +91,12 @@ describe("a receptionist reads today's patients from the screen", () => {
     });
     await keepPicture("5-stopped", overlay);
     expect(program.engines()).toEqual([]);
+    // The way to the button is no other work.
+    await (await program.desktop()).personActs({ kind: "move", x: 9, y: 9 });
     await pressLast(overlay, "Dismiss");
     await webApp.getByText("Chart sync stopped").waitFor();
     await everythingIsBack(program);
+    await program.until("the keyboard to be back", async () => (await program.window("main")).focused);
   });
 
   it("is told what to do when the agent is stuck, and tries again", async () => {

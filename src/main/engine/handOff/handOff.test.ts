@@ -16,7 +16,7 @@ import {
 } from "./focus.ts";
 import { peekRunFocusTargets } from "./focusTargets.ts";
 import { measureCapture } from "./measureCapture.ts";
-import { personActedSinceRunEnd, stopWatchingPerson, watchPersonAfterRun } from "./postRun.ts";
+import { personActedSinceRunEnd, personIsBack, stopWatchingPerson, watchPersonAfterRun } from "./postRun.ts";
 import { probeNativeWindowPresentStrict, probeNativeWindowTitled, probePMSAvailability } from "./presence.ts";
 
 const electron = vi.hoisted(() => ({
@@ -270,7 +270,7 @@ describe("handing the screen over", () => {
   });
 });
 
-it("a person at work in another program after a run is noticed until the screen changes hands", () => {
+it("a person at work in another program after a run is noticed until they come back or the screen changes hands", () => {
   vi.useFakeTimers({ toFake: ["Date", "performance", "setInterval", "clearInterval"] });
   const pms = practice.openWindow({ title: "Open Dental" });
   practice.personFocuses(pms);
@@ -283,7 +283,14 @@ it("a person at work in another program after a run is noticed until the screen 
   vi.advanceTimersByTime(250);
   practice.personFocuses(ownWindow("Corvane").handle);
   expect(personActedSinceRunEnd()).toBe("person-active");
+  personIsBack();
+  expect(personActedSinceRunEnd()).toBeNull();
 
+  practice.personFocuses(pms);
+  vi.advanceTimersByTime(250);
+  practice.personActs({ kind: "wheel" });
+  expect(personActedSinceRunEnd()).toBe("person-active");
   cedeForegroundToPMS();
+  personIsBack();
   expect(personActedSinceRunEnd()).toBeNull();
 });

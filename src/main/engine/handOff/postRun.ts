@@ -18,6 +18,11 @@ export function watchPersonAfterRun(): void {
   watch = { since: performance.now(), acted: false, stop: every(LOOK_EVERY_MS, look) };
 }
 
+/** Whoever presses a button of ours has come back, though the practice software is still in front. */
+export function personIsBack(): void {
+  if (watch) watchPersonAfterRun();
+}
+
 /** The screen changes hands. */
 export function stopWatchingPerson(): void {
   watch?.stop();

@@ -1,5 +1,6 @@
 import type { WebContents } from "electron";
 import { IPC } from "../../../shared/channels/index.ts";
+import { personIsBack } from "../../engine/handOff/postRun.ts";
 import { cancelAutomationByUser } from "../../overlay/activity/cancelAutomation.ts";
 import { noteOverlayChromeRects } from "../../overlay/shield/paintedChrome.ts";
 import { endLiveCallDrag, setLiveCallMouseInteractive, startLiveCallDrag } from "../../overlay/side/liveCall.ts";
@@ -16,14 +17,14 @@ import { did, handle, listen } from "../handle.ts";
 export function handleAutomationRequests(): void {
   handle({
     CANCEL_AUTOMATION: (_, page) => cancelAutomationByUser(roleOf(page) === "overlay"),
-    ANSWER_AUTOMATION: ({ choice }, page) => did(presses.emit("answer", choice, roleOf(page) === "overlay")),
-    RETRY_AUTOMATION: () => did(presses.emit("retry")),
-    DISMISS_AUTOMATION: () => did(presses.emit("dismiss")),
-    FINISH_AUTOMATION: () => did(presses.emit("finish")),
+    ANSWER_AUTOMATION: ({ choice }, page) => pressed(presses.emit("answer", choice, roleOf(page) === "overlay")),
+    RETRY_AUTOMATION: () => pressed(presses.emit("retry")),
+    DISMISS_AUTOMATION: () => pressed(presses.emit("dismiss")),
+    FINISH_AUTOMATION: () => pressed(presses.emit("finish")),
 
-    SETTLE_APPROVE: () => did(presses.emit("verdict", "approved")),
-    SETTLE_REFINE: () => did(presses.emit("verdict", "refine")),
-    SETTLE_DISMISS: () => did(presses.emit("verdict", "dismissed")),
+    SETTLE_APPROVE: () => pressed(presses.emit("verdict", "approved")),
+    SETTLE_REFINE: () => pressed(presses.emit("verdict", "refine")),
+    SETTLE_DISMISS: () => pressed(presses.emit("verdict", "dismissed")),
     AUTOMATION_REQUEST_TEACH: requestTeach,
 
     OVERLAY_PAINTED: (_, page) => did(noteOverlayPainted(page)),
@@ -37,6 +38,11 @@ export function handleAutomationRequests(): void {
     END_OVERLAY_DRAG: (_, page) => did(cardOf(page).endDrag()),
   });
   listen(IPC.OVERLAY_CHROME_RECTS, ({ rects }) => noteOverlayChromeRects(rects));
+}
+
+function pressed(heard: boolean) {
+  personIsBack();
+  return did(heard);
 }
 
 /** The pages of three windows tell of the pointer on the same channels, each for its own window. */

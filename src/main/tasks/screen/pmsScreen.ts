@@ -157,6 +157,8 @@ async function lendScreen<T>(
   let paneStays = false;
   let takesKeyboard = true;
 
+  /** Whoever has gone on with other work since the engine ended keeps the keyboard. */
+  const isKeyboardFree = () => takesKeyboard && personActedSinceRunEnd() === null;
   const showEnd = (state: OverlayState) => {
     steps.rest();
     const isOurs = overlay.isOwner();
@@ -217,10 +219,9 @@ async function lendScreen<T>(
       leavePane(end, windowsBack) {
         paneStays = true;
         overlay.endRun();
-        // Whoever has gone on with other work meanwhile keeps the keyboard.
-        if (windowsBack === "now") restoreWindows({ focus: takesKeyboard && personActedSinceRunEnd() === null });
+        if (windowsBack === "now") restoreWindows({ focus: isKeyboardFree() });
         void end.finally(() => {
-          if (windowsBack === "afterwards") restoreWindows();
+          if (windowsBack === "afterwards") restoreWindows({ focus: isKeyboardFree() });
           overlay.destroyIfOwner();
         });
       },
@@ -231,7 +232,7 @@ async function lendScreen<T>(
   } finally {
     steps.rest();
     // Whoever took the overlay over works the screen now, and keeps the keyboard.
-    if (!paneStays) restoreWindows({ focus: overlay.destroyIfOwner() && takesKeyboard });
+    if (!paneStays) restoreWindows({ focus: overlay.destroyIfOwner() && isKeyboardFree() });
   }
 }
 
