@@ -153,19 +153,22 @@ describe("a person has a say in how the agent works", () => {
     await dismissPane(program);
   });
 
-  it("stops a note on a call's card by Esc, and not by the buttons of a correction that still asks", async () => {
+  it("stops a note on a call's card by Esc, and not by what is pressed on an old failure's pane", async () => {
     await writeNote({ fails: { reason: "The list of types didn't open.", at: "type" } });
-    await press("Show me how instead");
-    await press("Tell me what to do");
+    await sees("The list of types didn't open.");
     await tellCall(webApp);
     const written = changesInPms(engineHome()).length;
     program.output = "";
     wish(engineHome(), { paceMs: 5, holdsAt: "typing it in" });
     await askForTask(webApp, "write-note");
     await program.said(/\[practice\] holding/);
+    await press("Show me how instead");
+    await sees("Note writing stopped at step 2.");
+    await press("Tell me what to do");
     await press("Note type");
     await press("Back");
-    await sees("What should I have done differently?");
+    await press("Show me how — I'll walk you through it");
+    await sees("I couldn't start recording — I'm in the middle of another job.");
     expect(program.engines()).toHaveLength(1);
 
     await program.hold("unanswered pane");
@@ -177,7 +180,7 @@ describe("a person has a say in how the agent works", () => {
     expect(changesInPms(engineHome())).toHaveLength(written);
     await program.release("unanswered pane");
     await tellCall(webApp, { status: "ended" });
-    await everythingIsBack(program);
+    await dismissPane(program);
   });
 
   it("is sent to the web app to teach a workflow anew that has failed", async () => {

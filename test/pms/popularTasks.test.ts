@@ -166,6 +166,23 @@ describe("a receptionist gives the agent a task", () => {
     await everythingIsBack(program);
   });
 
+  it("closes a question that was up before a call, and the run on the call's card goes on", async () => {
+    await webApp.evaluate(() => window.corvaneTarnel.clearAllAdapterCaches());
+    engineIs({ day: "empty" });
+    await startTask("Sync the schedule");
+    await (await program.page("overlay")).getByText("Nothing is on the schedule").waitFor();
+    await tellCall(webApp);
+    engineIs({ holdsAt: "looking for today's column", patientsFirst: 1 });
+    const walk = webApp.evaluate(() => window.corvaneTarnel.listPatients("open-dental-cua"));
+    await program.said(/\[practice\] holding/);
+    await program.order({ close: "overlay" });
+    await pageSays("0 appointments");
+    letGo(engineHome());
+    expect(await walk).toHaveLength(1);
+    await tellCall(webApp, { status: "ended" });
+    await everythingIsBack(program);
+  });
+
   it("leaves the page in the middle of it, and the next routine starts clean", async () => {
     await startHeldSync();
     await webApp.reload();

@@ -12,7 +12,7 @@ import { hideCursorRing } from "./pointer/agentPointer.ts";
 import { forgetProgress } from "./progress.ts";
 import { applyCaptureShield } from "./shield/captureShield.ts";
 import { shield } from "./shield/shieldState.ts";
-import { isRunOnCallCard } from "./side/liveCall.ts";
+import { isRunOnCallCard } from "./side/strip.ts";
 import { flushHudMotionFallback, noteOverlayConsoleLine } from "./trace/consoleLines.ts";
 import { dropPendingHudLines } from "./trace/hudTrace.ts";
 import { presses } from "./waits/presses.ts";

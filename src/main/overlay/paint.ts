@@ -11,7 +11,7 @@ import type { SharedWindow } from "./overlayWindow.ts";
 import { showOnPage } from "./page.ts";
 import { syncCursorRingToOverlay } from "./pointer/agentPointer.ts";
 import { clearProgressLine, type ProgressLine } from "./progress.ts";
-import { isRunOnCallCard } from "./side/liveCall.ts";
+import { isRunOnCallCard } from "./side/strip.ts";
 import { canTeachLiveRun } from "./waits/teach.ts";
 import { rehomeAgentChrome } from "./window/bounds.ts";
 import { lendKeyboard, takeDecisionKeyboard } from "./window/keyboard.ts";

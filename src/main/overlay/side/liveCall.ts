@@ -8,15 +8,13 @@ import { whenDocumentGoes } from "../../webApp/crashedPage.ts";
 import { cancelAutomationByUser } from "../activity/cancelAutomation.ts";
 import { protectedBetweenHolds } from "../shield/shieldState.ts";
 import { SideCard } from "./SideCard.ts";
-import { lineOf, readingMs, type StripOwner } from "./strip.ts";
+import { isRunOnCallCard, lineOf, readingMs, type StripOwner, strip } from "./strip.ts";
 
 const CARD_WIDTH = 400;
 const CARD_HEIGHT = 560;
 const LINGER_AFTER_END_MS = 6000;
 
 let lastView: LiveCallView | null = null;
-/** The newest run, or else a visit that is being recorded. */
-let strip: StripOwner | null = null;
 let closeTimer: NodeJS.Timeout | null = null;
 let stopWatchingPage: (() => void) | null = null;
 const overListeners = new Set<() => void>();
@@ -35,7 +33,7 @@ const card = new SideCard<LiveCallCardState>({
 /** Takes the call as the web app's page sees it now. Only a live call opens the card. */
 export function updateLiveCallOverlay(view: LiveCallView, page?: WebContents): void {
   if (view.status === "ended" && !lastView) return;
-  if (lastView?.callId !== view.callId && liveCallCuaNow()?.kind !== "running") strip = null;
+  if (lastView?.callId !== view.callId && liveCallCuaNow()?.kind !== "running") strip.owner = null;
   lastView = view;
   stopWatchingPage?.();
   stopWatchingPage = null;
@@ -62,11 +60,6 @@ export function onLiveCallOver(listener: () => void): () => void {
   return () => overListeners.delete(listener);
 }
 
-/** Whether a run is at work on the strip. It may outlast its call. */
-export function isRunOnCallCard(): boolean {
-  return strip?.state.kind === "running" || strip?.state.kind === "question";
-}
-
 /** While this holds no question comes up over the screen. */
 export function liveCallHoldsScreen(): boolean {
   return isLiveCallOverlayActive() || isRunOnCallCard();
@@ -74,12 +67,12 @@ export function liveCallHoldsScreen(): boolean {
 
 /** Gives the strip to its next owner, or shows what the present one has to say now. */
 export function showOnStrip(owner: StripOwner | null): void {
-  strip = owner;
+  strip.owner = owner;
   repaint();
 }
 
-export const stripOwnerNow = () => strip;
-export const liveCallCuaNow = () => strip && lineOf(strip);
+export const stripOwnerNow = () => strip.owner;
+export const liveCallCuaNow = () => strip.owner && lineOf(strip.owner);
 
 /** Asks the web app, once, to hand the call to a person. Its next view tells how that goes. */
 export function requestLiveCallTakeOver(): void {
@@ -97,7 +90,7 @@ export function destroyLiveCallOverlay(): void {
   stopWatchingPage?.();
   stopWatchingPage = null;
   lastView = null;
-  strip = null;
+  strip.owner = null;
   card.close();
 }
 
@@ -136,7 +129,7 @@ function keepRunInSight(crashedAgain: boolean): void {
 /** The card of an ended call goes, unless a run is at work on its strip. */
 function lingerIfDone(): void {
   const isDone = lastView?.status === "ended" && !isRunOnCallCard();
-  const lingerMs = Math.max(LINGER_AFTER_END_MS, strip ? readingMs(strip) : 0);
+  const lingerMs = Math.max(LINGER_AFTER_END_MS, strip.owner ? readingMs(strip.owner) : 0);
   if (isDone) closeTimer ??= setTimeout(destroyLiveCallOverlay, lingerMs);
   else stay();
 }
@@ -148,7 +141,7 @@ function stay(): void {
 
 /** A recorded visit goes back to the overlay, and so does a demo, which has no button to end it here. */
 function tellOver(): void {
-  const state = strip?.state;
-  if (state?.kind === "recording" || (state?.kind === "running" && state.finish)) strip = null;
+  const state = strip.owner?.state;
+  if (state?.kind === "recording" || (state?.kind === "running" && state.finish)) strip.owner = null;
   for (const listener of overListeners) listener();
 }

@@ -1,4 +1,4 @@
-// What the strip on a call's card says of whoever has it.
+// Who has the strip on a call's card, and what it says of them.
 import type { LiveCallCua } from "../../../shared/channels/clinic/automation.ts";
 import type { OverlayState } from "../../../shared/chrome/overlayState.ts";
 
@@ -7,6 +7,14 @@ export interface StripOwner {
   readonly sinceMs: number;
   /** What it would show on the overlay. */
   state: OverlayState;
+}
+
+/** The newest run, or else a visit that is being recorded. */
+export const strip: { owner: StripOwner | null } = { owner: null };
+
+/** Whether a run is at work on the strip. It may outlast its call. */
+export function isRunOnCallCard(): boolean {
+  return strip.owner?.state.kind === "running" || strip.owner?.state.kind === "question";
 }
 
 /** For the shortest failure. */

@@ -10,8 +10,10 @@ import {
   canOfferFix,
   clearFailedRunCorrection,
   type FailedRunCorrection,
+  letPersonCorrect,
   offerFixOnOverlay,
   openArmedCorrection,
+  peekFailedRunCorrection,
   registerFailedRunCorrection,
 } from "./chooser.ts";
 import { answer, finishedNote, painted, useTestClinic } from "./testOverlay.ts";
@@ -71,6 +73,13 @@ describe("the chooser", () => {
     expect(canOfferFix()).toBe(true);
     clearFailedRunCorrection(runId);
     expect(canOfferFix()).toBe(false);
+  });
+
+  it("stays about the run on the overlay when another has failed on a call's card, which can't ask", () => {
+    const shown = fail();
+    const overlay = { ...shown.overlay, supportsSettle: false };
+    letPersonCorrect({ ...shown, runId: "on the call's card", overlay });
+    expect(peekFailedRunCorrection()).toBe(shown);
   });
 
   it("is not offered for a taught workflow, nor on another run's pane", async () => {

@@ -4,6 +4,7 @@ import { type OverlayState, withFlag } from "../../../shared/chrome/overlayState
 import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import type { CorrectionContext } from "../../../shared/runs/failure.ts";
 import { log } from "../../base/log.ts";
+import { isRunOnCallCard } from "../../overlay/side/strip.ts";
 import { holdCorrectionOverlay } from "../../overlay/waits/corrections.ts";
 import { type DemoStart, resolveAdapterIdForPms, startDemo } from "../ports.ts";
 import type { FinishedJob, Panes } from "./finishedJob.ts";
@@ -14,6 +15,8 @@ const TEACHING_OFF =
   "I couldn't start recording — teaching is switched off for this computer. Turn it on in Corvane and try again.";
 const NO_RECORDER =
   "I couldn't start recording, so nothing was shown to me. Run the job again, and if it fails, press Show me how instead there.";
+
+type Refusal = Extract<DemoStart, { ok: false }>;
 
 /** With a generation, Cancel on the overlay leaves the recorder alone while it starts. */
 export async function heavyLeg(
@@ -28,6 +31,13 @@ export async function heavyLeg(
     paint({ kind: "error", headline: "I can't record this here", detail, canRetry: false });
     return;
   }
+  const refuse = (refusal: Refusal) =>
+    paint({ kind: "error", headline: "I couldn't start recording", detail: whyNot(refusal), canRetry: false });
+  // The recorder would end the run on a call's card, which isn't the one that this pane is about.
+  if (isRunOnCallCard()) {
+    refuse({ ok: false, badMoment: true, error: "I'm in the middle of another job" });
+    return;
+  }
   paint(gettingReady());
   const release = generation === undefined ? undefined : holdCorrectionOverlay(generation);
   const started = await startDemo({
@@ -37,11 +47,11 @@ export async function heavyLeg(
   }).finally(release);
   if (started.ok) return;
   log("correction", `recorder start refused: ${started.error || "unknown"}`);
-  paint({ kind: "error", headline: "I couldn't start recording", detail: whyNot(started), canRetry: false });
+  refuse(started);
 }
 
 /** Whoever only came at a bad moment needn't run the job again, which could write a second time. */
-function whyNot({ consentRequired, badMoment, error }: Extract<DemoStart, { ok: false }>): string {
+function whyNot({ consentRequired, badMoment, error }: Refusal): string {
   if (badMoment) return `I couldn't start recording — ${error}. Open Corvane to show me the job later.`;
   return consentRequired ? TEACHING_OFF : NO_RECORDER;
 }

@@ -12,7 +12,7 @@ import {
 import { log, messageOf } from "../../base/log.ts";
 import { every, within } from "../../base/time/timing.ts";
 import { overlayOwnerKind } from "../../overlay/current.ts";
-import { isRunOnCallCard } from "../../overlay/side/liveCall.ts";
+import { isRunOnCallCard } from "../../overlay/side/strip.ts";
 import { OVER_SCREEN } from "../../overlay/window/overScreen.ts";
 import { whenPageCrashes } from "../../webApp/crashedPage.ts";
 import { openWindow, showOwnPage } from "../../webApp/programWindow.ts";
