@@ -116,7 +116,7 @@ describe("a person has a say in how the agent works", () => {
     await writeNote({ holdsAt: "typing it in" });
     await program.said(/\[practice\] holding/);
     await press("Show me how instead");
-    await sees("Note writing stopped at step 3.");
+    await sees("Note writing stopped at step 3. The change may have been made: check the patient's chart before you");
     await keepPicture("7-chooser");
     await press("Tell me what to do");
     await press("Note type — I chose Financial");

@@ -19,7 +19,7 @@ import { windowClosedDetail } from "../watchdog.ts";
 import { leaveFailurePane } from "./failurePane.ts";
 import { judgeOwner, readOutcome } from "./readOutcome.ts";
 import { readTaskRows } from "./taskRows.ts";
-import { settleInputOf } from "./verdicts.ts";
+import { settleInputOf, whereToLook } from "./verdicts.ts";
 
 const ESC_STOP_PANE_MAX_MS = 120_000;
 
@@ -128,9 +128,4 @@ function accountOf(run: TaskRun, outcome: PopularTaskResult, why: string): strin
   const { rowCount = 0 } = outcome;
   const rows = rowCount > 0 ? ` ${counted(rowCount, "row was", "rows were")} still captured before it stopped.` : "";
   return withDoubt(`${why}${rows}`, whereToLook(run, outcome));
-}
-
-function whereToLook({ cfg, params }: TaskRun, { brokeOff }: Pick<PopularTaskResult, "brokeOff">): string | null {
-  if (!brokeOff || !mayWrite(cfg.taskId, params)) return null;
-  return cfg.taskId === "write-note" || cfg.taskId === "chart-write" ? "the patient's chart" : cfg.displayName;
 }

@@ -8,7 +8,7 @@ import type { PmsScreen } from "../../screen/pmsScreen.ts";
 import { SETTLE_TASK_RISK, settleCardMandatory, settlePlannerTaskFor, shouldSettle } from "../../settle/gate.ts";
 import { mintSettleRunId, type SettleInput } from "../../settle/settleFlow.ts";
 import type { TaskRun } from "../TaskRun.ts";
-import { isReadRun } from "../taskKinds.ts";
+import { isReadRun, mayWrite } from "../taskKinds.ts";
 
 /** Null for a run that ends without the card. */
 export function settleInputOf(run: TaskRun, screen: PmsScreen, result: PopularTaskResult): SettleInput | null {
@@ -39,9 +39,23 @@ export function correctionOf(
   pane: ErrorState,
 ): FailedRunCorrection | null {
   if (!run.coreJob || failed.scheduleReadRefusal) return null;
-  const ids = { plannerTaskId: run.coreJob.plannerTaskId, runId: run.cfg.runId ?? "" };
-  const repaintFailure = () => screen.overlay.setState(pane);
-  return { ...finishedJob(run, screen, failed), ...ids, reported: pane.reported, repaintFailure };
+  return {
+    ...finishedJob(run, screen, failed),
+    plannerTaskId: run.coreJob.plannerTaskId,
+    runId: run.cfg.runId ?? "",
+    reported: pane.reported,
+    whereToLook: whereToLook(run, failed),
+    repaintFailure: () => screen.overlay.setState(pane),
+  };
+}
+
+/** For what a run that broke off may have changed; null where there is no such doubt. */
+export function whereToLook(
+  { cfg, params }: TaskRun,
+  { brokeOff }: Pick<PopularTaskResult, "brokeOff">,
+): string | null {
+  if (!brokeOff || !mayWrite(cfg.taskId, params)) return null;
+  return cfg.taskId === "write-note" || cfg.taskId === "chart-write" ? "the patient's chart" : cfg.displayName;
 }
 
 function finishedJob(
