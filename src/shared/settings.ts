@@ -54,6 +54,8 @@ export const SettingsSchema = z.looseObject({
   engineWarmup: block({ enabled: z.boolean() }),
   roomListener: block({ enabled: z.boolean() }),
   micGuard: block({ enabled: z.boolean() }),
+  /** It has this workstation now, while the rules of the one before it are still to be removed. */
+  awaitedClinic: z.string().optional().catch(undefined),
   taskScopes: z.record(z.string(), z.string()).optional().catch(undefined),
 });
 

@@ -1,5 +1,6 @@
 /** The file that holds one clinic's rules. The engine reads it too, from its own process. */
 
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
 import { isJsonObject, textOr } from "../../shared/json.ts";
@@ -59,6 +60,11 @@ export function editEnvelope(): EnvelopeEdit | null {
 
 export function emptyEnvelope(clinicId: string | null): PrefEnvelope {
   return { schema: ENVELOPE_SCHEMA, clinic_id: clinicId, preferences: [], dirty: [], synced_at: null };
+}
+
+/** For rules that must go though nothing can be written; false where somebody holds the file open. */
+export function deleteEnvelope(): boolean {
+  return written(() => rmSync(preferencesPath(), { force: true }));
 }
 
 function written(write: () => void): boolean {

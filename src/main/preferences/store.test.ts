@@ -1,13 +1,14 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import { text as textOf } from "node:stream/consumers";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { PATIENCE_MS } from "../../../test/patience.ts";
 import { whileUnreadable, whileUnwritable } from "../../../test/support/fileTrouble.ts";
 import { freshHome } from "../../../test/support/freshHome.ts";
 import type { AgentPreference } from "../../shared/channels/clinic/preferences.ts";
-import { holdsOthersRules, purgeIfClinicChanged, rewindPrefPullCursor } from "./clinic.ts";
+import { getSettings, saveSettings } from "../base/settings.ts";
+import { purgeIfClinicChanged, removeOthersRules, rewindPrefPullCursor } from "./clinic.ts";
 import { preferencesPath, readEnvelope } from "./envelope.ts";
 import { adoptClinic, purgeAtUserSwitch, saveFromWebApp, updateFromWebApp } from "./fromWebApp.ts";
 import { adjustmentsPath, noteChecked, readEntry } from "./ledgers/adjustments.ts";
@@ -16,6 +17,9 @@ import { followCorrection } from "./standDown.ts";
 import { deletePref, listPrefs, type NewPref, savePref, updatePref } from "./store.ts";
 import { markSynced, mergeRemote } from "./sync.ts";
 import { armTrialCompose, consumeArmedTrialFor, consumeTrialCompose } from "./trials.ts";
+
+vi.mock("node:fs", { spy: true });
+const realFs = await vi.importActual<typeof import("node:fs")>("node:fs");
 
 const inHome = freshHome();
 const rewound = vi.fn();
@@ -37,6 +41,16 @@ function saved(fields: Partial<NewPref> = {}): AgentPreference {
 function row(n: number, fields: object = {}, prefix = "ap_maple-st_") {
   const pref_id = prefix + String(n).padStart(24, "0");
   return { pref_id, scope: { pms_id: "opendental", task_id: "read_record" }, text: `Row ${n}`, ...fields };
+}
+
+/** As Windows has it while another program has the rules open: they can be read, but neither replaced nor deleted. */
+function whileHeldOpen(meanwhile: () => void): void {
+  vi.mocked(rmSync).mockImplementation((path, options) => {
+    if (path === preferencesPath()) throw new Error("EBUSY");
+    realFs.rmSync(path, options);
+  });
+  whileUnwritable(preferencesPath(), meanwhile);
+  vi.mocked(rmSync).mockReset();
 }
 
 it("writes a rule as the engine reads it, and keeps it as a tombstone when it is deleted", () => {
@@ -128,8 +142,11 @@ it("stands a rule down everywhere, but undoes nothing that was said meanwhile at
 });
 
 describe("a change of clinic", () => {
+  const scopes = { "opendental:sync-calendar": "Only Dr. Gagnon's" };
+
   beforeEach(() => {
     bumpApplied([saved().pref_id]);
+    saveSettings({ taskScopes: scopes });
     rewound.mockClear();
   });
 
@@ -140,14 +157,22 @@ describe("a change of clinic", () => {
   ])("%s takes the rules and their counts, and rewinds the pull", (_, change, left) => {
     for (const same of [clinicId, null])
       expect(purgeIfClinicChanged(same)).toEqual({ changed: false, removed: 0, clinicId });
-    expect(rewound).not.toHaveBeenCalled();
+    expect([rewound.mock.calls, getSettings().taskScopes]).toEqual([[], scopes]);
     change();
     expect([readEnvelope().clinic_id, texts(), existsSync(appliedPath())]).toEqual(["harbour", left, false]);
+    expect(getSettings().taskScopes).toBeUndefined();
     expect(rewound).toHaveBeenCalledOnce();
   });
 
-  it("that can't be written is no success, and is tried again", () => {
+  it("deletes the file where it can't be emptied", () => {
     whileUnwritable(preferencesPath(), () => {
+      expect(adoptClinic("harbour")).toEqual({ ok: true, changed: true, removed: 1 });
+      expect(existsSync(preferencesPath())).toBe(false);
+    });
+  });
+
+  it("that can't be written is no success, and is tried again", () => {
+    whileHeldOpen(() => {
       expect(adoptClinic("harbour")).toEqual({ ok: false, changed: false, removed: 0 });
       expect([existsSync(appliedPath()), rewound.mock.calls.length]).toEqual([false, 1]);
       expect([purgeAtUserSwitch(clinicId), listPrefs()]).toMatchObject([true, [{ text: "Alerts first" }]]);
@@ -155,23 +180,39 @@ describe("a change of clinic", () => {
     expect(adoptClinic("harbour")).toEqual({ ok: true, changed: true, removed: 1 });
   });
 
-  it.each<[string, typeof whileUnwritable, () => unknown]>([
-    ["adopted while the file can't be written", whileUnwritable, () => adoptClinic("harbour")],
-    ["adopted while it can't be read", whileUnreadable, () => adoptClinic("harbour")],
-    ["by a save", whileUnwritable, () => savePref({ ...rule, clinicId: "harbour" })],
+  it.each<[string, typeof whileHeldOpen, () => unknown]>([
+    ["adopted while somebody holds the file open", whileHeldOpen, () => adoptClinic("harbour")],
+    [
+      "adopted while it can't be read",
+      (then) => whileUnreadable(preferencesPath(), then),
+      () => adoptClinic("harbour"),
+    ],
+    ["by a save", whileHeldOpen, () => savePref({ ...rule, clinicId: "harbour" })],
   ])("%s lists no rule until the other clinic's are gone", (_, whileInTrouble, change) => {
-    whileInTrouble(preferencesPath(), () => {
+    whileInTrouble(() => {
       change();
-      expect([listPrefs(), holdsOthersRules(), purgeAtUserSwitch(null)]).toEqual([[], true, false]);
+      expect([listPrefs(), removeOthersRules(), purgeAtUserSwitch(null)]).toEqual([[], false, false]);
     });
     expect([listPrefs(), readEnvelope().clinic_id, texts()]).toEqual([[], "harbour", []]);
   });
 
+  it.each([
+    ["harbour", []],
+    [clinicId, ["Alerts first"]],
+  ])("is still owed after a restart, when the last to be adopted was %s", async (latest, left) => {
+    whileHeldOpen(() => {
+      adoptClinic("harbour");
+      adoptClinic(latest);
+    });
+    vi.resetModules();
+    const restarted = await import("./clinic.ts");
+    expect([restarted.removeOthersRules(), readEnvelope().clinic_id, texts()]).toEqual([true, latest, left]);
+    expect(getSettings().awaitedClinic).toBeUndefined();
+  });
+
   it("keeps no run waiting where there are no rules to remove", () => {
     purgeIfClinicChanged("harbour");
-    whileUnwritable(preferencesPath(), () =>
-      expect([adoptClinic("elm").ok, holdsOthersRules()]).toEqual([false, false]),
-    );
+    whileHeldOpen(() => expect([adoptClinic("elm").ok, removeOthersRules()]).toEqual([false, true]));
   });
 
   it.each<[string, () => unknown]>([

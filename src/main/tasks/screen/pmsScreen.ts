@@ -16,7 +16,7 @@ import { openAutomationOverlay } from "../../overlay/openAutomationOverlay.ts";
 import type { OverlayHandle } from "../../overlay/ownerHandle.ts";
 import type { UserResponse } from "../../overlay/waits/answers.ts";
 import type { WindowHandle } from "../../platform/contract.ts";
-import { holdsOthersRules } from "../../preferences/clinic.ts";
+import { removeOthersRules } from "../../preferences/clinic.ts";
 import { type PersonAtRun, WatchedSteps } from "./WatchedSteps.ts";
 
 const CEDE_SETTLE_MS = 50;
@@ -103,7 +103,7 @@ export function withPmsScreen<T>(
   work: (screen: PmsScreen) => Promise<T>,
 ): Promise<T> {
   return inTurn(async (mouse) => {
-    if (holdsOthersRules()) throw new Error(OTHER_CLINICS_RULES);
+    if (!removeOthersRules()) throw new Error(OTHER_CLINICS_RULES);
     const anchored = pms.anchor ? { ...pms, focusHwnd: await pms.anchor() } : pms;
     return lendScreen(anchored, options, mouse, work);
   }, options.stop);
