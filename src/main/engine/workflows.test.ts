@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
@@ -85,6 +85,19 @@ test("findings are charted from their plan", async () => {
   writeFileSync(planPath, JSON.stringify({ items: [{ id: "a" }, { id: "b" }] }));
   const written = await runChartOdontogramWorkflow({ planPath, pmsVersion: "24.4", timeoutMs: PATIENCE_MS });
   expect(written).toMatchObject({ success: true, attempted: 2, completed: 2, items: [{ id: "a" }, { id: "b" }] });
+});
+
+test("a pause is renewed while a person works on, since the engine takes an old one for over", ({ onTestFinished }) => {
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers();
+  const control = createPauseControl("opendental-walk");
+  const { onPause, onResume } = control.monitorHooks();
+  const { CORVANE_CUA_PAUSE_FILE: file = "" } = control.envForChild();
+  onPause();
+  vi.advanceTimersByTime(60_000);
+  expect(Date.now() - Number(readFileSync(file, "utf8"))).toBeLessThan(2000);
+  onResume();
+  expect(existsSync(file)).toBe(false);
 });
 
 test.each(["file", "words"])("a person at work holds the engine, by %s", async (by) => {

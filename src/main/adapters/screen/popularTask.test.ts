@@ -251,10 +251,17 @@ describe("a popular task", () => {
     expect(pane.detail).toMatch(why);
   });
 
-  it("that was refused leaves no doubt", async () => {
-    engineIs({ fails: { reason: "The chart is locked." } });
+  it("that was refused leaves no doubt, unless the engine says that it has done a part", async () => {
+    const fails = { reason: "The chart is locked." };
+    engineIs({ fails });
     expect(await fromPage("write-note", note)).toMatchObject({ detail: "The chart is locked." });
     expect(painted.at(-1)).toMatchObject({ detail: "The chart is locked." });
+    engineIs({ fails, partial: true });
+    const detail = expect.stringMatching(
+      /^The chart is locked\. The change may have been made: check the patient's chart/,
+    );
+    expect(await fromPage("write-note", note)).toMatchObject({ detail });
+    expect(painted.at(-1)).toMatchObject({ detail });
   });
 
   it("keeps the whole rows of an engine that crashed, and none of a schedule that can't be read", async () => {
@@ -315,10 +322,12 @@ describe("a popular task", () => {
     expect(journal.slice(7)).toEqual(["[remote-task] rows=3 success=true"]);
   });
 
-  it("takes an answer from its own page alone, as one line, and remembers a scope", async () => {
+  it("takes an answer from its own page alone, also after almost two minutes, as one line, and remembers a scope", async () => {
+    ownTheClock();
     engineIs({ asks: { question: "Which columns?", options: ["All", " ", "Mine"], topic: "scope" } });
     const running = fromPage("sync-calendar");
     await untilShown("Which columns?");
+    vi.advanceTimersByTime(110_000);
     expect(heard.at(-1)).toMatchObject({ kind: "question", options: ["All", "Mine"] });
     expect(answerPopularTask("run-1", "All", { ...page })).toBe(false);
     expect(answerPopularTask("run-1", "Chair 1\r\n\r\nPAUSE", page)).toBe(true);
@@ -413,6 +422,10 @@ describe("a sync of today's schedule on Open Dental", () => {
   });
 
   it("is not replaced by one that broke off, read another day or was asked for another day", async () => {
+    engineIs({ day: "wrong day" });
+    await fromPage("sync-calendar");
+    expect(await remembered()).toBe(0);
+    engineIs({});
     await fromPage("sync-calendar");
     engineIs({ fails: { reason: "Lost.", at: "afternoon" } });
     expect(await fromPage("sync-calendar")).toMatchObject({ rowCount: 7 });

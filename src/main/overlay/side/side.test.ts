@@ -163,7 +163,7 @@ describe("a live call", () => {
     vi.advanceTimersByTime(60_000);
     run.setState({ kind: "error" });
     vi.advanceTimersByTime(3000);
-    run.setState({ kind: "running", steps: [] });
+    run.setState({ kind: "question", question: "Which columns?" });
     vi.advanceTimersByTime(60_000);
     run.setState({ kind: "success" });
     setLiveCallMouseInteractive(true);
