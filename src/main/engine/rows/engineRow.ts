@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { isJsonObject, parseJson } from "../../../shared/json.ts";
+import { isJsonObject } from "../../../shared/json.ts";
 
 /** One loose JSON row as the engine wrote it: every field may be missing or of any type. */
 export type EngineRow = Record<string, unknown>;
@@ -18,7 +18,23 @@ export function parseJsonLines(text: string): unknown[] {
   return text
     .split("\n")
     .flatMap((line) => line.trim() || [])
-    .map(parseJson);
+    .map(parseEngineJson);
+}
+
+/**
+ * Undefined when the text is no JSON. Open Dental's random ids have up to nineteen digits, which no number holds here: they
+ * become the text that was written.
+ */
+export function parseEngineJson(text: string): unknown {
+  const withAllDigits = (_key: string, value: unknown, written?: { source?: string }) => {
+    const isRounded = Number.isInteger(value) && !Number.isSafeInteger(value);
+    return isRounded ? (written?.source ?? value) : value;
+  };
+  try {
+    return JSON.parse(text.trim(), withAllDigits);
+  } catch {
+    return undefined;
+  }
 }
 
 /** A field's text without the blanks around it; a number as text, and nothing for anything else. */

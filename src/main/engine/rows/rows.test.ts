@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { parseEngineRows } from "./engineRow.ts";
 import { buildImportAnnouncement, isPatientRow } from "./importAnnouncement.ts";
 import { normalizeCuaLedgerRows } from "./ledgerRows.ts";
 import { calendarRowPmsId } from "./schedule/calendarRows.ts";
@@ -13,6 +14,11 @@ describe("the patient id of a schedule row", () => {
     [{ patient_id: ["12"] }, ""],
     [null, ""],
   ])("of %o is '%s'", (row, id) => expect(calendarRowPmsId(row)).toBe(id));
+});
+
+it("an id of nineteen digits keeps them all, also where the engine wrote it as a number", () => {
+  const rows = '{"PatNum": 1234567890123456789, "fee": 12.5}\r\n\uFEFF{"pms_id": 77}\nno row\n';
+  expect(parseEngineRows(rows)).toEqual([{ PatNum: "1234567890123456789", fee: 12.5 }, { pms_id: 77 }]);
 });
 
 describe("ledger rows", () => {

@@ -11,7 +11,7 @@ import type {
 import { compareTexts } from "../../../base/texts/compareTexts.ts";
 import type { EngineRow } from "../engineRow.ts";
 import { partitionChartScopeRows } from "./chartScopeRows.ts";
-import { columnNumber, columnText, columnValue } from "./columns.ts";
+import { columnNumber, columnText } from "./columns.ts";
 
 const MAX_PERIO_EXAMS = 3;
 /** Open Dental's way to say that there is no date. */
@@ -57,12 +57,10 @@ export function chartOwnersIn(rows: unknown[]): { patNum: string; names: string[
   });
 }
 
-/** Whose chart the engine opened when it was asked for a name; empty when it doesn't say, or not to the last digit. */
+/** Whose chart the engine opened when it was asked for a name; empty when it doesn't say. */
 export function openedPatNum(rows: unknown[]): string {
-  const [patient = {}] = patientRowsIn(rows);
-  const written = columnValue(patient, "PatNum", "patNum");
-  const isRounded = typeof written === "number" && !Number.isSafeInteger(written);
-  return isRounded ? "" : patNumOf(patient);
+  const [patient] = patientRowsIn(rows);
+  return patient ? patNumOf(patient) : "";
 }
 
 /** Null when the row says nothing of the patient. */

@@ -1,10 +1,10 @@
 import { readFile } from "node:fs/promises";
-import { isJsonObject, parseJson } from "../../../../shared/json.ts";
+import { isJsonObject } from "../../../../shared/json.ts";
 import type { Appointment } from "../../../../shared/records/schedule.ts";
 import type { ScheduleReadRefusal } from "../../../../shared/runs/popularTasks.ts";
 import { log } from "../../../base/log.ts";
 import { getRuntimeEnvOverride } from "../../process/overrides.ts";
-import { type EngineRow, fieldText } from "../engineRow.ts";
+import { type EngineRow, fieldText, parseEngineJson } from "../engineRow.ts";
 import { isPatientRow } from "../importAnnouncement.ts";
 import { lengthFromEndTime, parseApptTime } from "./appointmentTimes.ts";
 import { calendarRowPmsId } from "./calendarRows.ts";
@@ -47,7 +47,7 @@ const MAX_ROW_MINUTES = 480;
  * about the day.
  */
 export async function parseSchedulesJson(sidecarPath: string, measured: MeasuredCapture): Promise<ParsedSchedule> {
-  const parsed = parseJson(await readFile(sidecarPath, "utf8").catch(() => ""));
+  const parsed = parseEngineJson(await readFile(sidecarPath, "utf8").catch(() => ""));
   const sidecar = isJsonObject(parsed) ? parsed : {};
   const schedule: ParsedSchedule = {
     appointments: [],
