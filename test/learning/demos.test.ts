@@ -244,7 +244,8 @@ describe("one demo after the other", () => {
       const started = start();
       await program.until("the recorder", async () => recorders().length === 1);
       await happen();
-      expect(await started).toEqual({ ok: false, error: why, badMoment: true });
+      const refused = { ok: false, error: why, badMoment: true };
+      expect([await started, await start()]).toEqual([refused, refused]);
       await quietRoom();
 
       engineWill({});

@@ -5,6 +5,7 @@ import { getSettings } from "../../base/settings.ts";
 import { pause, unlessAborted, withTimeout } from "../../base/time/timing.ts";
 import { CUATimeoutError } from "../../engine/errors.ts";
 import { noteDemoStarting } from "../../engine/run/liveTeachRun.ts";
+import { screenIsLocked } from "../../platform/idleness/idle.ts";
 import { teachDemoConsented } from "../../watchtower/consentGates.ts";
 import { isRendererRecording } from "../../webApp/claims/recordingClaims.ts";
 import { EXIT_NO_CONSENT, type Fields } from "../engineValues.ts";
@@ -19,6 +20,7 @@ import {
   emitState,
   OPERATION_IN_FLIGHT,
   RECORDING_CANCELLED,
+  SCREEN_LOCKED,
   SWITCHED_OFF,
   VISIT_RECORDED,
 } from "./activeDemo.ts";
@@ -61,6 +63,7 @@ export async function startDemo(request: DemoRequest): Promise<DemoStart> {
   if (demos.active) return refused("a demo is already in progress — finish or discard it first");
   if (!teachDemoConsented(getSettings())) return failedToStart(TEACHING_OFF);
   if (isRendererRecording()) return failedToStart(VISIT_RECORDED);
+  if (screenIsLocked()) return failedToStart(SCREEN_LOCKED);
   if (request.task.kind === "catalog" && !request.task.taskId) return refused("a catalog demo requires a task id");
   return asOperation(async ({ signal }) => {
     if (noteDemoStarting()) await pause(TAKEOVER_KILL_GRACE_MS);
