@@ -4,8 +4,10 @@ import { FIRST_ENGINE_VERSION } from "../../dev/practice/engine/home.ts";
 import { putOverride, readOverrides } from "../../dev/practice/engine/library/clinicConfig.ts";
 import { wish } from "../../dev/practice/engine/wishes.ts";
 import { syncFleetState } from "../../src/main/fleet/syncState.ts";
-import { noteSaved } from "../../src/main/preferences/ledgers/adjustments.ts";
-import { listPrefs } from "../../src/main/preferences/store.ts";
+import { readEnvelope } from "../../src/main/preferences/envelope.ts";
+import { noteSaved, readEntry } from "../../src/main/preferences/ledgers/adjustments.ts";
+import { listPrefs, savePref } from "../../src/main/preferences/store.ts";
+import { beginTrial } from "../../src/main/preferences/trials.ts";
 import { PATIENCE_MS } from "../patience.ts";
 import { openArea, type Program, startProgram } from "../program.ts";
 import { everythingIsBack, makeTrouble, pressLast } from "../support/onScreen.ts";
@@ -83,7 +85,11 @@ describe("what one clinic learned, all may use", () => {
     await everythingIsBack(program);
   });
 
-  it("takes a recipe back whose walk fails, and keeps it when the walk goes well", async () => {
+  it("takes a recipe back whose walk fails, keeps it when the walk goes well, and asks nobody about either", async () => {
+    const readRecord = { clinicId: readEnvelope().clinic_id ?? "", pmsId: "opendental", taskId: "read_record" };
+    const saved = savePref({ ...readRecord, text: "Use the toolbar.", source: "typed", status: "trial" });
+    const correction = saved.ok ? saved.pref.pref_id : "";
+    beginTrial(correction);
     putOverride(engineHome(), "opendental", { schedule_view_name: "Our own" });
     await makeTrouble(page, "A recipe's smoke test fails");
     await press("Apply");
@@ -95,6 +101,7 @@ describe("what one clinic learned, all may use", () => {
     await sees("#recipes-status", "local smoke test passed");
     expect(viewName()).toBe("Appts");
     await everythingIsBack(program);
+    expect(readEntry(correction).check_armed_at, "a correction still waits to be tried with the person").toBeTruthy();
   });
 
   it("puts the clinic's override back at the next start when the program was killed in a recipe's smoke test", async () => {
