@@ -57,7 +57,7 @@ export function keepOverlay(
  * A run and a question stay, and a failure for the time given. A settle card gives way, one that wants an answer once it
  * could be read.
  */
-function overlayIsFree(failureStaysMs: number): boolean {
+export function overlayIsFree(failureStaysMs: number): boolean {
   if (stripOwnerNow()) return false;
   const settle = overlaySettleCardNow();
   if (settle) return !settle.mandatory || msSince(settle.paintedAtMs) >= SETTLE_DWELL_MS;

@@ -1,7 +1,8 @@
 // From a recipe to the practice's engine, a real child, and its override file.
 import { lstatSync, mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import type { BrowserWindow } from "electron";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { PracticeDesktop } from "../../../../dev/practice/desktop/PracticeDesktop.ts";
 import { clinicConfigFile, putOverride, readOverrides } from "../../../../dev/practice/engine/library/clinicConfig.ts";
 import { testEngine } from "../../../../dev/practice/engine/testEngine.ts";
@@ -14,9 +15,11 @@ import {
   getRuntimeEnvOverrides,
   setRuntimeEnvOverride,
 } from "../../engine/process/overrides.ts";
-import { isAutomationOverlayActive } from "../../overlay/current.ts";
+import { overlay } from "../../overlay/current.ts";
+import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
+import { takeRole } from "../../webApp/windows.ts";
 import { applyRecipe } from "./applyRecipe.ts";
 import { getClinicOverride, probeUiaCoverage } from "./clinicConfig.ts";
 import { takeBackUnfinishedTrial } from "./fixes.ts";
@@ -31,7 +34,7 @@ vi.mock("electron", () => ({
 // The walk itself, on screen, is in test/learning/fleet.test.ts.
 vi.mock("../../adapters/screen/walk/chartWalk.ts");
 vi.mock("../../watchtower/fleetQueue.ts");
-vi.mock("../../overlay/current.ts", { spy: true });
+vi.mock("../../overlay/side/liveCall.ts", { spy: true });
 
 const home = testEngine();
 const KNOB = "CORVANE_MOUSE_SPEED_MULT";
@@ -64,7 +67,16 @@ function walksAndRemembers({ partial }: { partial: boolean }): void {
   });
 }
 
+let overlayIsUp: boolean;
+takeRole("overlay", { isDestroyed: () => !overlayIsUp, once() {} } as unknown as BrowserWindow);
+
+function overlayShows(ownerKind: "question" | "error"): void {
+  overlayIsUp = true;
+  Object.assign(overlay, { ownerKind, paintedAtMs: Date.now() });
+}
+
 beforeEach(() => {
+  overlayIsUp = false;
   useDesktop(new PracticeDesktop());
   vi.resetAllMocks();
   walk.mockResolvedValue([]);
@@ -72,6 +84,8 @@ beforeEach(() => {
   wish(home, {});
   for (const path of [clinicConfigFile(home), userDataPath("fleet")]) rmSync(path, { force: true, recursive: true });
 });
+
+afterEach(() => void vi.useRealTimers());
 
 describe("applying a recipe", () => {
   it.each([
@@ -114,20 +128,25 @@ describe("applying a recipe", () => {
     expect(outcomes()).toEqual(["fix_reverted opendental"]);
   });
 
-  it("waits for a person who is at work on the overlay, with nothing set, and not for ever", async () => {
-    vi.useFakeTimers({ toFake: ["setTimeout"] });
-    vi.mocked(isAutomationOverlayActive).mockReturnValueOnce(true);
+  it("leaves the person three minutes to read why a run has failed, with nothing set", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "Date"] });
+    overlayShows("error");
     const applied = apply({});
-    await vi.advanceTimersByTimeAsync(59_999);
+    await vi.advanceTimersByTimeAsync(179_999);
     expect([walk.mock.calls, getRuntimeEnvOverrides()]).toEqual([[], {}]);
     await vi.advanceTimersByTimeAsync(1);
     expect(await applied).toMatchObject({ verified: true });
+  });
 
-    vi.mocked(isAutomationOverlayActive).mockReturnValue(true);
-    const refused = apply(knob("0.7"));
+  it.each([
+    ["a question", () => overlayShows("question"), "the overlay is active"],
+    ["a call", () => vi.mocked(isLiveCallOverlayActive).mockReturnValue(true), "a call is on"],
+  ])("isn't tried during %s, and doesn't wait for ever", async (_, begin, why) => {
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    begin();
+    const refused = apply({});
     await vi.advanceTimersByTimeAsync(10 * 60_000);
-    vi.useRealTimers();
-    expect(await refused).toEqual({ ...NOT_IN_FORCE, detail: "apply failed: the overlay is active" });
+    expect([await refused, walk.mock.calls]).toEqual([{ ...NOT_IN_FORCE, detail: `apply failed: ${why}` }, []]);
   });
 
   it("takes one at a time, so that two that fail leave the knob as it was", async () => {

@@ -12,7 +12,7 @@ import { onSkillInstalled } from "./verify.ts";
 
 vi.mock("electron", () => ({}));
 vi.mock("../../engine/process/children.ts");
-vi.mock("../../overlay/current.ts");
+vi.mock("../../overlay/current.ts", { spy: true });
 vi.mock("../../webApp/claims/pageClaims.ts");
 
 const inHome = freshHome();
