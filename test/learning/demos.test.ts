@@ -236,6 +236,7 @@ describe("one demo after the other", () => {
 
   test.for([
     ["the screen was locked", lock],
+    ["the computer went to sleep", () => program.order({ power: "suspend" })],
     ["a visit is being recorded", () => recordVisit()],
   ] as const)(
     "the speech service hears no more once %s, and what was shown to its end is learned",
@@ -244,8 +245,7 @@ describe("one demo after the other", () => {
       const started = start();
       await program.until("the recorder", async () => recorders().length === 1);
       await happen();
-      const refused = { ok: false, error: why, badMoment: true };
-      expect([await started, await start()]).toEqual([refused, refused]);
+      expect(await started).toEqual({ ok: false, error: why, badMoment: true });
       await quietRoom();
 
       engineWill({});
@@ -269,7 +269,10 @@ describe("one demo after the other", () => {
     },
   );
 
-  test("while a visit is recorded none starts, from the page or after a failed run, and the person is told why", async () => {
+  test("behind the lock and while a visit is recorded none starts, and the person is told why, also after a failed run", async () => {
+    await lock();
+    expect(await start()).toEqual({ ok: false, error: "the screen was locked", badMoment: true });
+    await lock(false);
     await recordVisit();
     expect(await start()).toEqual({ ok: false, error: "a visit is being recorded", badMoment: true });
     wishForNextRun(inEngine(), { paceMs: 5, fails: { reason: "not located", at: "Chart" } });

@@ -24,6 +24,7 @@ export const SWITCHED_OFF = new Error(CONSENT_GONE);
 export class BadMoment extends Error {}
 export const VISIT_RECORDED = new BadMoment("a visit is being recorded");
 export const SCREEN_LOCKED = new BadMoment("the screen was locked");
+export const FELL_ASLEEP = new BadMoment("the computer went to sleep");
 
 export interface ActiveDemo extends DemoSessionDescriptor {
   pmsSlug: string;

@@ -8,6 +8,7 @@ import {
   type BadMoment,
   CONSENT_GONE,
   demos,
+  FELL_ASLEEP,
   OPERATION_IN_FLIGHT,
   SCREEN_LOCKED,
   SHUT_DOWN,
@@ -24,6 +25,7 @@ const STARTUP_SWEEP_TIMEOUT_MS = 60_000;
 export function initDemoManager(): void {
   syncTeachConsentWithSettings();
   powerMonitor.on("lock-screen", () => breakOff(SCREEN_LOCKED));
+  powerMonitor.on("suspend", () => breakOff(FELL_ASLEEP));
   if (purgeOrphanedAudio() > 0) void gatedDemoSweep("startup", STARTUP_SWEEP_TIMEOUT_MS);
 }
 
