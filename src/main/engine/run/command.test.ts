@@ -39,7 +39,8 @@ const BOOKING = [
 
 /** Answers once a failure is filed too. */
 function run(wishes: EngineWishes = {}, options: CuaRunOptions = {}, args = BOOKING) {
-  const envOverride = { [WISHES_VARIABLE]: JSON.stringify({ paceMs: 5, ...wishes }), ...options.envOverride };
+  const wished = { [WISHES_VARIABLE]: JSON.stringify({ paceMs: 5, ...wishes }) };
+  const envOverride = { CORVANE_DRY_RUN: "false", ...wished, ...options.envOverride };
   const filed = Promise.withResolvers<void>();
   const onRunFailureReport: CuaRunOptions["onRunFailureReport"] = (report) => {
     options.onRunFailureReport?.(report);
