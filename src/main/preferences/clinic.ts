@@ -63,7 +63,7 @@ function purge({ envelope, write }: EnvelopeEdit, clinicId: string): boolean {
   clearApplied();
   despite("prefs", "pull-cursor rewind failed", () => rewindPrefPullCursor());
   const { clinic_id: before, preferences } = envelope;
-  if (before) despite("prefs", "remembered scopes stay", () => saveSettings({ taskScopes: undefined }));
+  despite("prefs", "remembered scopes stay", () => saveSettings({ taskScopes: undefined }));
   if (isGone && (before || preferences.length > 0)) {
     log("prefs", `clinic changed (${before ?? "none"} → ${clinicId}) — ${preferences.length} rule(s) purged`);
   }

@@ -164,6 +164,12 @@ describe("a change of clinic", () => {
     expect(rewound).toHaveBeenCalledOnce();
   });
 
+  it("takes the remembered answers, too, when the file no longer says whose they were", () => {
+    writeFileSync(preferencesPath(), "{");
+    adoptClinic("harbour");
+    expect(getSettings().taskScopes).toBeUndefined();
+  });
+
   it("deletes the file where it can't be emptied", () => {
     whileUnwritable(preferencesPath(), () => {
       expect(adoptClinic("harbour")).toEqual({ ok: true, changed: true, removed: 1 });
