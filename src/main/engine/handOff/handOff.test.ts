@@ -16,7 +16,13 @@ import {
 } from "./focus.ts";
 import { peekRunFocusTargets } from "./focusTargets.ts";
 import { measureCapture } from "./measureCapture.ts";
-import { personActedSinceRunEnd, personIsBack, stopWatchingPerson, watchPersonAfterRun } from "./postRun.ts";
+import {
+  personActedSinceRunEnd,
+  personIsBack,
+  personWorksElsewhere,
+  stopWatchingPerson,
+  watchPersonAfterRun,
+} from "./postRun.ts";
 import { probeNativeWindowPresentStrict, probeNativeWindowTitled, probePMSAvailability } from "./presence.ts";
 
 const electron = vi.hoisted(() => ({
@@ -281,15 +287,17 @@ it("a person at work in another program after a run is noticed until they come b
 
   practice.personActs({ kind: "move", x: 1, y: 1 });
   vi.advanceTimersByTime(250);
+  // A hand on the mouse needs no keyboard.
+  expect(personWorksElsewhere()).toBe(false);
   practice.personFocuses(ownWindow("Corvane").handle);
-  expect(personActedSinceRunEnd()).toBe("person-active");
+  expect([personActedSinceRunEnd(), personWorksElsewhere()]).toEqual(["person-active", false]);
   personIsBack();
   expect(personActedSinceRunEnd()).toBeNull();
 
   practice.personFocuses(pms);
   vi.advanceTimersByTime(250);
   practice.personActs({ kind: "wheel" });
-  expect(personActedSinceRunEnd()).toBe("person-active");
+  expect([personActedSinceRunEnd(), personWorksElsewhere()]).toEqual(["person-active", true]);
   cedeForegroundToPMS();
   personIsBack();
   expect(personActedSinceRunEnd()).toBeNull();

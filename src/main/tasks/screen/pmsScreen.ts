@@ -7,7 +7,7 @@ import { pause } from "../../base/time/timing.ts";
 import { MouseTurn } from "../../engine/gates/MouseTurn.ts";
 import { cedeForegroundToPMS } from "../../engine/handOff/cede.ts";
 import { focusAndNavigatePMSWindow, focusWindowByHwnd, probeWindowState } from "../../engine/handOff/focus.ts";
-import { personActedSinceRunEnd } from "../../engine/handOff/postRun.ts";
+import { personWorksElsewhere } from "../../engine/handOff/postRun.ts";
 import { cuaEnvForAvailability, type PmsAvailability } from "../../engine/handOff/presence.ts";
 import type { CuaRunOptions } from "../../engine/run/command.ts";
 import { createPauseControl } from "../../engine/run/pauseControl.ts";
@@ -158,7 +158,7 @@ async function lendScreen<T>(
   let takesKeyboard = true;
 
   /** Whoever has gone on with other work since the engine ended keeps the keyboard. */
-  const isKeyboardFree = () => takesKeyboard && personActedSinceRunEnd() === null;
+  const isKeyboardFree = () => takesKeyboard && !personWorksElsewhere();
   const showEnd = (state: OverlayState) => {
     steps.rest();
     const isOurs = overlay.isOwner();
