@@ -28,7 +28,11 @@ export function clockMinutes(text: string): number | null {
 }
 
 export function withoutAccents(text: string): string {
-  return text.normalize("NFKD").replace(/[\u0300-\u036f]/g, "");
+  return text
+    .normalize("NFKD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .replaceAll("œ", "oe")
+    .replaceAll("Œ", "OE");
 }
 
 /** The words of a person's name, however its accents were typed. */

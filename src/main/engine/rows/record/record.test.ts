@@ -101,6 +101,21 @@ describe("whose chart it is", () => {
     ["Anne Tremblay", "TREMBLAY, A", "mismatch", "theirs"],
     ["Roy, J.-P.", "Jean-Pierre Roy", "mismatch", "theirs"],
     ["Roy, J.", "Jean-Pierre Roy", "mismatch", "theirs"],
+    ["Garcia Lopez, M.", "Maria Garcia Lopez", "mismatch", "theirs"],
+    ["Garcia Lopez, M.", "Roberto Garcia Lopez", "mismatch", "perhaps another's"],
+    // Two who share a last name and half of the rest.
+    ["TREMBLAY JEAN", "TREMBLAY JEAN-PIERRE", "mismatch", "perhaps another's"],
+    ["Tremblay, Marie Eve", "TREMBLAY, MARIE JOSEE", "mismatch", "perhaps another's"],
+    ["Nguyen, Thi Mai", "Thi Lan Nguyen", "mismatch", "perhaps another's"],
+    ["Smith, John Jr.", "Smith, John Sr.", "mismatch", "perhaps another's"],
+    ["Robert A. Smith", "Smith, Robert B", "mismatch", "perhaps another's"],
+    ["Robert A. Smith", "SMITH, ROBERT ALAN", "match", "theirs"],
+    // One name, and two ways to write or to say it.
+    ["Smith, 'Bob' Robert", "Robert Smith", "match", "theirs"],
+    ['Robert "Bob" Smith', "Smith, Bob", "match", "theirs"],
+    ["'Bob' Smith", "Mary Smith", "mismatch", "perhaps another's"],
+    ["Lebœuf, Luc", "LEBOEUF, LUC", "match", "theirs"],
+    ["Luc St-Onge", "SAINT-ONGE, LUC", "match", "theirs"],
     // A number names nobody, but a name may have one.
     ["102", "Anne Tremblay", "none", "theirs"],
     ["PT-0102", "Anne Tremblay", "none", "theirs"],
