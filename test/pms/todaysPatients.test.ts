@@ -45,7 +45,12 @@ describe("a receptionist reads today's patients from the screen", () => {
   it("watches the agent, and has them", async () => {
     await keepPicture("1-before");
     await keepPicture("2-reading", await readPatients());
+    await program.hold("last pane");
     engineGoesOn();
+    await program.said(/CUA result: patients=3/);
+    // A hand that only comes back to the mouse needs no keyboard elsewhere.
+    await (await program.desktop()).personActs({ kind: "move", x: 9, y: 9 });
+    await program.release("last pane");
     await webApp.getByText("3 patients, 10 visits today.").waitFor();
     await keepPicture("3-read");
     expect(await webApp.getByRole("row").nth(1).innerText()).toMatch(/Amélie Tremblay\s+1984-03-12/);
@@ -91,8 +96,8 @@ describe("a receptionist reads today's patients from the screen", () => {
     });
     await keepPicture("5-stopped", overlay);
     expect(program.engines()).toEqual([]);
-    // The way to the button is no other work.
-    await (await program.desktop()).personActs({ kind: "move", x: 9, y: 9 });
+    // Windows tells of the click before the button does, and Open Dental is still in front: that is no other work.
+    await (await program.desktop()).personActs({ kind: "button" });
     await pressLast(overlay, "Dismiss");
     await webApp.getByText("Chart sync stopped").waitFor();
     await everythingIsBack(program);

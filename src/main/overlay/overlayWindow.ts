@@ -118,6 +118,6 @@ function forgetClosed(window: BrowserWindow): void {
   if (!isRunOnCallCard()) hideCursorRing();
   forgetPage();
   // Nobody can press anything on it any more.
-  presses.emit("dismiss");
+  presses.emit("dismiss", true);
   presses.emit("closed");
 }

@@ -16,16 +16,16 @@ import { did, handle, listen } from "../handle.ts";
 
 export function handleAutomationRequests(): void {
   handle({
-    CANCEL_AUTOMATION: (_, page) => cancelAutomationByUser(roleOf(page) === "overlay"),
-    ANSWER_AUTOMATION: ({ choice }, page) => pressed(presses.emit("answer", choice, roleOf(page) === "overlay")),
-    RETRY_AUTOMATION: () => pressed(presses.emit("retry")),
-    DISMISS_AUTOMATION: () => pressed(presses.emit("dismiss")),
-    FINISH_AUTOMATION: () => pressed(presses.emit("finish")),
+    CANCEL_AUTOMATION: pressed((_, page) => cancelAutomationByUser(isOverlay(page))),
+    ANSWER_AUTOMATION: pressed(({ choice }, page) => did(presses.emit("answer", choice, isOverlay(page)))),
+    RETRY_AUTOMATION: pressed((_, page) => did(presses.emit("retry", isOverlay(page)))),
+    DISMISS_AUTOMATION: pressed((_, page) => did(presses.emit("dismiss", isOverlay(page)))),
+    FINISH_AUTOMATION: pressed(() => did(presses.emit("finish"))),
 
-    SETTLE_APPROVE: () => pressed(presses.emit("verdict", "approved")),
-    SETTLE_REFINE: () => pressed(presses.emit("verdict", "refine")),
-    SETTLE_DISMISS: () => pressed(presses.emit("verdict", "dismissed")),
-    AUTOMATION_REQUEST_TEACH: requestTeach,
+    SETTLE_APPROVE: pressed(() => did(presses.emit("verdict", "approved"))),
+    SETTLE_REFINE: pressed(() => did(presses.emit("verdict", "refine"))),
+    SETTLE_DISMISS: pressed(() => did(presses.emit("verdict", "dismissed"))),
+    AUTOMATION_REQUEST_TEACH: pressed(requestTeach),
 
     OVERLAY_PAINTED: (_, page) => did(noteOverlayPainted(page)),
     SET_OVERLAY_MOUSE_INTERACTIVE: ({ interactive }, page) => did(cardOf(page).hover(interactive)),
@@ -40,9 +40,15 @@ export function handleAutomationRequests(): void {
   listen(IPC.OVERLAY_CHROME_RECTS, ({ rects }) => noteOverlayChromeRects(rects));
 }
 
-function pressed(heard: boolean) {
-  personIsBack();
-  return did(heard);
+function pressed<Sent, Answer>(hear: (sent: Sent, page: WebContents) => Answer) {
+  return (sent: Sent, page: WebContents) => {
+    personIsBack();
+    return hear(sent, page);
+  };
+}
+
+function isOverlay(page: WebContents): boolean {
+  return roleOf(page) === "overlay";
 }
 
 /** The pages of three windows tell of the pointer on the same channels, each for its own window. */

@@ -201,6 +201,20 @@ describe("a live call", () => {
     expect([booking.destroyIfOwner(), liveCallCuaNow()]).toEqual([true, null]);
   });
 
+  it("leaves a failure of its run alone when an older pane on the overlay is answered", async () => {
+    updateLiveCallOverlay(callView());
+    const run = openAutomationOverlay();
+    run.setState({ kind: "error", headline: "Couldn't read the schedule" });
+    const first = run.waitForUserResponse();
+    presses.emit("dismiss", true);
+    presses.emit("retry");
+    expect(await first).toBe("retry");
+    const last = run.waitForUserResponse();
+    presses.emit("retry", true);
+    presses.emit("dismiss");
+    expect(await last).toBe("dismiss");
+  });
+
   it("shows a run as one line in the overlay's place, until another call comes", async () => {
     updateLiveCallOverlay(callView());
     const generation = currentOverlayGeneration();

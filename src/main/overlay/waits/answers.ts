@@ -12,19 +12,23 @@ export interface Wait<T> {
 }
 
 /**
- * Waits for Retry or Dismiss. A press ends every such wait; a new owner of the overlay, the time limit and `dispose` end
- * it as a dismissal.
+ * Waits for Retry or Dismiss. A press ends every such wait, but one on the overlay never that of a run on a call's card,
+ * which has no generation. A new owner of the overlay, the time limit and `dispose` end it as a dismissal.
  */
 export function awaitOverlayUserResponse(timeoutMs?: number, generation?: number): Wait<UserResponse> {
   const { promise, resolve } = Promise.withResolvers<UserResponse>();
-  const retry = () => {
-    // The overlay is a run's again, though the next try paints only in a moment.
-    if (generation === currentOverlayGeneration()) overlay.ownerKind = "running";
-    end("retry");
-  };
-  const dismiss = () => end("dismiss");
-  const timer = Number.isFinite(timeoutMs) ? setTimeout(dismiss, Math.max(0, Number(timeoutMs))) : undefined;
-  const unregister = generation === undefined ? undefined : registerOverlayWait(generation, dismiss);
+  const heard =
+    (response: UserResponse) =>
+    (pressedOnOverlay = false) => {
+      if (pressedOnOverlay && generation === undefined) return;
+      // The overlay is a run's again, though the next try paints only in a moment.
+      if (response === "retry" && generation === currentOverlayGeneration()) overlay.ownerKind = "running";
+      end(response);
+    };
+  const [retry, dismiss] = [heard("retry"), heard("dismiss")];
+  const expire = () => end("dismiss");
+  const timer = Number.isFinite(timeoutMs) ? setTimeout(expire, Math.max(0, Number(timeoutMs))) : undefined;
+  const unregister = generation === undefined ? undefined : registerOverlayWait(generation, expire);
   presses.on("retry", retry).on("dismiss", dismiss);
 
   function end(response: UserResponse): void {
@@ -33,7 +37,7 @@ export function awaitOverlayUserResponse(timeoutMs?: number, generation?: number
     unregister?.();
     resolve(response);
   }
-  return { promise, dispose: dismiss };
+  return { promise, dispose: expire };
 }
 
 export interface AnswerWaitOptions {

@@ -2,8 +2,8 @@ import { EventEmitter } from "node:events";
 
 /** What a person pressed on the overlay, or asked of it from another page. Every wait that is armed hears it. */
 export const presses = new EventEmitter<{
-  retry: [];
-  dismiss: [];
+  retry: [pressedOnOverlay?: boolean];
+  dismiss: [pressedOnOverlay?: boolean];
   finish: [];
   cancel: [];
   answer: [choice: string, pressedOnOverlay?: boolean];
