@@ -19,6 +19,7 @@ test.each([
   ['{"items":[{"success":true},\n{"last":2}\nbye', { last: 2 }],
   ['{"x":NaN,"items":[{"success":true}]}', null],
   ['{ a line of the log\nresult: {\n  "last": 2\n}', { last: 2 }],
+  ['{"apptId":1234567890123456789}', { apptId: "1234567890123456789" }],
   ["}", null],
   ["", null],
 ])("the result is the last whole object of %j", (stdout, object) => {

@@ -1,4 +1,5 @@
-import { parseJsonObject } from "../../../shared/json.ts";
+import { isJsonObject } from "../../../shared/json.ts";
+import { parseEngineJson } from "../rows/engineRow.ts";
 
 type JsonObject = Record<string, unknown>;
 
@@ -19,7 +20,7 @@ export function parseLastJsonObject(stdout: string): JsonObject | null {
     const { end, isWhole } = objectAt(plain, start);
     let next = end;
     if (isWhole) {
-      last = parseJsonObject(stdout.slice(start, end)) ?? last;
+      last = objectIn(stdout.slice(start, end)) ?? last;
     } else {
       inVain += end - start;
       // What was printed after a cut-off object may read like more of it, but begins a line.
@@ -34,7 +35,12 @@ export function parseLastJsonObject(stdout: string): JsonObject | null {
 /** The result of the commands that print nothing but it: everything from the first opening to the last closing brace. */
 export function parseWholeJsonObject(stdout: string): JsonObject | null {
   const start = stdout.indexOf("{");
-  return start < 0 ? null : parseJsonObject(stdout.slice(start, stdout.lastIndexOf("}") + 1));
+  return start < 0 ? null : objectIn(stdout.slice(start, stdout.lastIndexOf("}") + 1));
+}
+
+function objectIn(text: string): JsonObject | null {
+  const value = parseEngineJson(text);
+  return isJsonObject(value) ? value : null;
 }
 
 /** What may stand in JSON: a bracket that opens, one that closes, or anything else. A text may lack its end. */
