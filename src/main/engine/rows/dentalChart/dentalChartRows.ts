@@ -48,12 +48,12 @@ export function normalizeCuaChartRows(patientExternalId: string, given: unknown[
   };
 }
 
-/** Whom the rows name as the patient: by number, where the practice software shows one, and by each first name. */
-export function chartOwnersIn(rows: unknown[]): { patNum: string; names: string[] }[] {
+/** Whom the rows name as the patient; the number is empty where the practice software shows none. */
+export function chartOwnersIn(rows: unknown[]): { patNum: string; name: string }[] {
   return patientRowsIn(rows).map((row) => {
     const { lastName = "", firstName = "", preferredName } = demographicsOf(row) ?? {};
-    const names = [firstName, preferredName ?? firstName].map((name) => `${lastName}, ${name}`);
-    return { patNum: patNumOf(row), names };
+    const nickname = preferredName ? ` (${preferredName})` : "";
+    return { patNum: patNumOf(row), name: `${lastName}, ${firstName}${nickname}` };
   });
 }
 

@@ -4,7 +4,7 @@ import { type Echo, withoutAccents } from "./echoes.ts";
 /** One word of a name, in parts: a hyphen makes one word of several. */
 type Word = string[];
 
-const TITLES = ["mr", "mrs", "ms", "miss", "mx", "dr", "dre", "mstr", "master", "mme", "mlle"];
+const TITLES = ["mr", "mrs", "ms", "miss", "mx", "dr", "dre", "mstr", "master", "mme", "madame", "mlle", "monsieur"];
 /** What double first names begin with, also where nothing else tells them from a last name. */
 const FIRST_HALVES = ["anne", "charles", "jean", "louis", "marc", "marie", "pierre"];
 const NICKNAME = /(?<!\p{L})["'“‘(](\p{L}[\p{L}-]+)["'”’)]/u;
@@ -25,15 +25,20 @@ export function isAnothersName(requestedName: string, paneName: string): boolean
   );
 }
 
-/** Whoever has a nickname goes by it or by the first name. */
 function underAnyName(asked: string, shown: string, fits: (asked: Word[], shown: Word[]) => boolean): boolean {
-  const names = (name: string) => {
-    const words = wordsOf(name.replace(NICKNAME, " "));
-    const nickname = wordsOf(NICKNAME.exec(name)?.[1] ?? "");
+  return namesOf(asked).some((one) => namesOf(shown).some((other) => fits(one, other)));
+}
+
+/** Whoever has a nickname goes by it or by the first name. "L'Heureux" may stand as "LHEUREUX". */
+function namesOf(name: string): Word[][] {
+  const joined = name.replace(/(?<=\p{L})['’](?=\p{L})/gu, "");
+  return (joined === name ? [name] : [name, joined]).flatMap((spelling) => {
+    const words = wordsOf(spelling.replace(NICKNAME, " "));
+    const nickname = wordsOf(NICKNAME.exec(spelling)?.[1] ?? "");
+    if (nickname.length === 0) return [words];
     const byNickname = [...nickname, ...words.slice(-1)];
-    return nickname.length > 0 && words.length > 1 ? [words, byNickname] : [byNickname.length > 1 ? byNickname : words];
-  };
-  return names(asked).some((one) => names(shown).some((other) => fits(one, other)));
+    return words.length > 1 ? [words, byNickname] : [byNickname];
+  });
 }
 
 function showsBothNames(asked: Word[], shown: Word[]): boolean {

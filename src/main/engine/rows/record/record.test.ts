@@ -115,6 +115,7 @@ describe("whose chart it is", () => {
     ['Robert "Bob" Smith', "Smith, Bob", "match", "theirs"],
     ["'Bob' Smith", "Mary Smith", "mismatch", "perhaps another's"],
     ["Lebœuf, Luc", "LEBOEUF, LUC", "match", "theirs"],
+    ["Luc L'Heureux", "LHEUREUX, LUC", "match", "theirs"],
     ["Luc St-Onge", "SAINT-ONGE, LUC", "match", "theirs"],
     // A number names nobody, but a name may have one.
     ["102", "Anne Tremblay", "none", "theirs"],

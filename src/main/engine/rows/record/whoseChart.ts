@@ -17,7 +17,7 @@ export function whoseChart(
   if (wanted > 0 && numbers.length > 0) return numbers.includes(wanted) ? "theirs" : "another's";
 
   const { identityRow, provenanceRow } = partitionRecordIdentityRows(rows);
-  const shown = [...owners.map(({ names }) => names), [paneText(identityRow?.pane_name)]];
-  const isAnothers = shown.some((names) => names.every((name) => isAnothersName(asked.name, name)));
+  const shown = [...owners.map(({ name }) => name), paneText(identityRow?.pane_name)];
+  const isAnothers = shown.some((name) => isAnothersName(asked.name, name));
   return isAnothers || provenanceVerdict(provenanceRow) === "mismatch" ? "perhaps another's" : "theirs";
 }
