@@ -23,8 +23,10 @@ import { noteSaved, readEntry } from "../../preferences/ledgers/adjustments.ts";
 import { savePref } from "../../preferences/store.ts";
 import { beginTrial } from "../../preferences/trials.ts";
 import type { PopularTaskRunConfig } from "../../tasks/popular/config.ts";
+import { judgeOwner } from "../../tasks/popular/ending/readOutcome.ts";
 import { runPopularTaskWithOverlay } from "../../tasks/popular/runPopularTask.ts";
 import { answerPopularTask, followRun } from "../../tasks/popular/stream/popularTaskEvents.ts";
+import type { TaskRun } from "../../tasks/popular/TaskRun.ts";
 import { getReceiptStore } from "../../tasks/receipts/ReceiptStore.ts";
 import type { RoutineBrief } from "../../tasks/routines/Routine.ts";
 import { runScopedScreenTask } from "../../tasks/routines/runScopedScreenTask.ts";
@@ -521,6 +523,15 @@ describe("a routine", () => {
     expect(charts[0]?.record).toMatchObject({ partial: true, partialNote: warning, identity: { keys: [] } });
     // Bare rows that a page has asked for.
     expect(await fromPage("read-chart", { patient: "Owen Whitford" })).toMatchObject({ detail: warning });
+  });
+
+  it("knows another's chart by the name of whom it asked for by number, where the chart shows no number", () => {
+    const rows = [{ tbl: "patient", PatNum: 0, FName: "Owen", LName: "Whitford" }];
+    const perhapsAnothers = (patientLabel: string) => {
+      const run = { cfg: { taskId: "read-chart" }, params: { patNum: "101", patientLabel } } as unknown as TaskRun;
+      return judgeOwner(run, { success: true, detail: "", taskId: "read-chart", partial: false, rows }).perhapsAnothers;
+    };
+    expect(["Tremblay, Amélie", "Whitford, Owen"].map(perhapsAnothers)).toEqual([true, undefined]);
   });
 
   it("goes on after a chart that can't be read, but not after one that needed a person", async () => {

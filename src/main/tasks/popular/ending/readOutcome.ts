@@ -39,7 +39,7 @@ export async function readOutcome(run: TaskRun, { output, hwnd }: EngineEnd): Pr
 /** Nobody may take another patient's chart for that of the one who was asked for. */
 export function judgeOwner({ cfg: { taskId }, params }: TaskRun, outcome: PopularTaskResult): PopularTaskResult {
   if (taskId !== "read-chart" && taskId !== "read-record") return outcome;
-  const asked = { patNum: fieldText(params.patNum), name: fieldText(params.patient) };
+  const asked = { patNum: fieldText(params.patNum), name: fieldText(params.patient ?? params.patientLabel) };
   const whose = whoseChart(outcome.rows ?? [], asked);
   if (whose === "theirs") return outcome;
   if (whose === "perhaps another's") {
