@@ -50,8 +50,8 @@ function showsBothNames(asked: Word[], shown: Word[]): boolean {
 }
 
 function showsAllThatWasAsked(asked: Word[], shown: Word[]): boolean {
-  const [words, others] = spelledOut(withoutInitials(asked), withoutInitials(shown));
-  return !saysMore(words, others) && !isSomebodyElse(asked, shown);
+  const [words, others] = spelledOut(withoutInitials(asked), shown);
+  return !saysMore(words, withoutInitials(others)) && !isSomebodyElse(asked, shown);
 }
 
 function isSomebodyElse(asked: Word[], shown: Word[]): boolean {

@@ -103,6 +103,7 @@ describe("whose chart it is", () => {
     ["Roy, J.", "Jean-Pierre Roy", "mismatch", "theirs"],
     ["Garcia Lopez, M.", "Maria Garcia Lopez", "mismatch", "theirs"],
     ["Garcia Lopez, M.", "Roberto Garcia Lopez", "mismatch", "perhaps another's"],
+    ["Maria Garcia Lopez", "GARCIA LOPEZ M", "mismatch", "theirs"],
     // Two who share a last name and half of the rest.
     ["TREMBLAY JEAN", "TREMBLAY JEAN-PIERRE", "mismatch", "perhaps another's"],
     ["Tremblay, Marie Eve", "TREMBLAY, MARIE JOSEE", "mismatch", "perhaps another's"],
