@@ -311,6 +311,10 @@ describe("the microphone", () => {
     await pass(10);
     setBack();
     expect(await secondsUntil(() => world.ear)).toBeLessThan(60);
+    world.ear?.onError(describeCaptureError("NotFoundError"));
+    await pass(10);
+    setBack();
+    expect(await secondsUntil(() => world.ear)).toBeLessThan(60);
   });
 
   test("is taken again three minutes after a recording, and what was heard before it counts no more", async () => {

@@ -31,7 +31,7 @@ export class Capture {
   #open: { closeWindow(): void; startedAt: number; lastChunkAt: number | null } | null = null;
   #lastStopAt = Number.NEGATIVE_INFINITY;
   #failures = 0;
-  #unavailable: { detail: string; untilMs: number } | null = null;
+  #unavailable: { detail: string; restMs: number } | null = null;
 
   constructor(listeners: Listeners) {
     this.#listeners = listeners;
@@ -47,7 +47,7 @@ export class Capture {
   }
 
   mayStart(now: number): boolean {
-    return now >= (this.#unavailable?.untilMs ?? now) && msSince(this.#lastStopAt, now) >= RESTART_GAP_MS;
+    return msSince(this.#lastStopAt, now) >= (this.#unavailable?.restMs ?? RESTART_GAP_MS);
   }
 
   start(now: number): void {
@@ -110,10 +110,10 @@ export class Capture {
   #fail({ code, detail }: RoomCaptureError, how?: string): void {
     this.#listeners.onFailure(code);
     this.stop(code, how);
-    const delayMs = RETRY_BACKOFF_MS[this.#failures] ?? LONGEST_BACKOFF_MS;
+    const restMs = RETRY_BACKOFF_MS[this.#failures] ?? LONGEST_BACKOFF_MS;
     this.#failures += 1;
-    this.#unavailable = { detail, untilMs: Date.now() + delayMs };
-    roomLog(`unavailable: ${code} — retry in ${inSeconds(delayMs)} s`);
+    this.#unavailable = { detail, restMs };
+    roomLog(`unavailable: ${code} — retry in ${inSeconds(restMs)} s`);
     this.#listeners.refreshStatus();
   }
 }
