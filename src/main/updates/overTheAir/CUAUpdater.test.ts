@@ -277,6 +277,7 @@ describe("in time", () => {
   it.each([
     [4, true, "0.3.99", 1],
     [2, true, "0.3.99", 0],
+    [-4, true, "0.3.99", 0],
     [4, false, "0.3.99", 0],
     [4, true, "0.3.93", 0],
   ])("an engine seen %d h ago (compatible: %s, %s) gives %d report of a stall", (hours, compatible, version, count) => {

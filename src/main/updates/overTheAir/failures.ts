@@ -1,6 +1,4 @@
 // What the maker hears when an engine doesn't arrive.
-
-import { msSince } from "../../base/time/msSince.ts";
 import type { CuaLastSeen } from "../../engine/version/lastSeen.ts";
 import { semverGreater } from "../../engine/version/semver.ts";
 
@@ -37,7 +35,7 @@ export function updateFailureSlug(reason: string, phase: CheckPhase): string {
 /** An engine that this program could run was seen hours ago, and still doesn't run. */
 export function detectCuaDrift(lastSeen: CuaLastSeen | null, floor: string | null, nowMs: number): boolean {
   if (!lastSeen?.compatible || !floor || !semverGreater(lastSeen.version, floor)) return false;
-  return msSince(Date.parse(lastSeen.seenAt), nowMs) >= DRIFT_STALE_AFTER_MS;
+  return nowMs - Date.parse(lastSeen.seenAt) >= DRIFT_STALE_AFTER_MS;
 }
 
 /** For what an update can do without: null when it fails. */
