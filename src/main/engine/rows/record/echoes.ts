@@ -15,7 +15,7 @@ export function blockEcho(block: AppointmentBlock | null, row: EngineRow | null)
 }
 
 /** "9:30 am", "7.45", "14 h 05", "9 h". */
-const CLOCK = /(\d{1,2})(?:\s*h(?![a-z])|[:.](?=\d\d))\s*(\d{2})?\s*(?:([ap])\.?m?\b)?/;
+const CLOCK = /(\d{1,2})(?:\s*h(?!\p{L})|[:.](?=\d\d))\s*(\d{2})?\s*(?:([ap])\.?m?\b)?/u;
 
 /** Minutes after midnight. Nobody has a visit at three in the night: a bare hour from 1 to 6 is in the afternoon. */
 export function clockMinutes(text: string): number | null {

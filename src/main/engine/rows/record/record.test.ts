@@ -66,7 +66,7 @@ describe("the pane gate", () => {
   it("reads a clock as a clinic means it", () => {
     const times = ["9:30 AM", "3:15", "12:05 am", "14H30", "7.45", "12:00 pm", "24:00", "9"];
     expect(times.map(clockMinutes)).toEqual([570, 915, 5, 870, 465, 720, null, null]);
-    const french = ["9 h 00", "9h30", "14\u00a0h\u00a005", "9 h", "12 h avec Léa", "3 h 30", "Op 2 hygiène 10:15"];
+    const french = ["9 h 00", "9h30", "14\u00a0h\u00a005", "9 h", "12 h avec Léa", "3 h 30", "Op 2 Hélène 10:15"];
     expect(french.map(clockMinutes)).toEqual([540, 570, 845, 540, 720, 930, 615]);
   });
 });
