@@ -41,7 +41,7 @@ Corvane Tarnel/cua/cua-last-seen.json {"version":"0.3.94","minTarnelVersion":"1.
 Corvane Tarnel/cua/cua-whats-new.json {"fromVersion":null,"toVersion":"0.3.94","notes":["Faster"],"appliedAt":"2026-12-01T14:00:00.000Z","dismissed":false}
 Corvane Tarnel/fleet/override-on-trial.json {"pmsId":"dentrix","patch":{"nav_back_button_hint":"Back"},"before":null}
 Corvane Tarnel/install-id.json {"installId":"ID"}
-Corvane Tarnel/settings.json {"teach":{"enabled":true},"roomListener":{"enabled":false},"micGuard":{"enabled":false},"watchtower":{"telemetry":false,"diagnosticRecordings":false},"directDb":{"writesAllowed":false},"fleetSync":{"shareSkills":false}}
+Corvane Tarnel/settings.json {"teach":{"enabled":true},"roomListener":{"enabled":false},"micGuard":{"enabled":false},"watchtower":{"telemetry":false,"diagnosticRecordings":false},"directDb":{"writesAllowed":false},"fleetSync":{"shareSkills":false},"preferredAdapter":"dentrix-cua","launchAtLogin":true,"shadowLearning":{"enabled":false},"shadowPurgeOwed":true}
 Corvane Tarnel/shadow/suspend.signal 1796133600000
 Corvane Tarnel/watchtower/journal-index.jsonl {"kind":"run","runId":"RUN","ts":"2026-12-01T14:00:00.000Z","adapter":"dentrix-cua","task":"read-chart","pmsId":"dentrix","lane":"cli","exitCode":1,"signal":null,"timedOut":false,"durationMs":0,"errorCode":"focus_lost","staged":true}
 Corvane Tarnel/watchtower/staging/RUN/journal.json {"runId":"RUN","adapter":"dentrix-cua","task":"read-chart","pmsId":"dentrix","lane":"cli","argv":["run"],"startedAt":"2026-12-01T14:00:00.000Z","endedAt":"2026-12-01T14:00:00.000Z","durationMs":0,"exitCode":1,"signal":null,"timedOut":false,"spawnError":null,"agenticLogPath":null,"errorCode":"focus_lost","stderrBytes":0,"stderrTruncated":false,"tarnelPid":PID}
@@ -74,6 +74,10 @@ async function writeAll(): Promise<void> {
     watchtower: { telemetry: false, diagnosticRecordings: false },
     directDb: { writesAllowed: false },
     fleetSync: { shareSkills: false },
+    preferredAdapter: "dentrix-cua",
+    launchAtLogin: true,
+    shadowLearning: { enabled: false },
+    shadowPurgeOwed: true,
   });
   syncTeachConsentWithSettings();
   builtWith({ skillTrustAnchors: { "founder-omberly": "ab".repeat(32), "fleet-registry": "" } });
