@@ -2,7 +2,6 @@
 
 import { textOr } from "../../../shared/json.ts";
 import { messageOf } from "../../base/log.ts";
-import { msSince } from "../../base/time/msSince.ts";
 import { EPOCH_ISO, syncFleetState } from "../syncState.ts";
 import { Feed } from "./Feed.ts";
 import { processRecalls } from "./recalls.ts";
@@ -42,7 +41,7 @@ export async function runCycle(): Promise<void> {
  */
 async function runRounds(): Promise<SkillsFeedPage | null> {
   const { pmsFamilies, lastSkillPullAt, lastSkillPullWriteAt, catalogDrainedAt } = syncFleetState();
-  const pageIsPulling = msSince(Date.parse(lastSkillPullWriteAt ?? "")) < RENDERER_DRAIN_FRESH_MS;
+  const pageIsPulling = Date.now() - Date.parse(lastSkillPullWriteAt ?? "") < RENDERER_DRAIN_FRESH_MS;
   const drainsAll = !catalogDrainedAt && !pageIsPulling && pmsFamilies.length > 0;
   if (!catalogDrainedAt && pmsFamilies.length === 0) warnOfNoFamilies();
 
