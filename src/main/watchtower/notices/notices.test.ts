@@ -237,6 +237,11 @@ test("what a person reports is always told, and the last eight can be taught for
   expect([teach(runs[7]), teach()]).toEqual([false, runs[8]]);
   pass(1);
   expect([teach(), lastFailedJobContext()]).toEqual([false, null]);
+  noteUserReportedRun(failed());
+  // The clock was ahead, and is put right.
+  pass(-60 * MINUTE);
+  const { runId } = noteUserReportedRun(failed());
+  expect(teach()).toBe(runId);
   saveSettings({ watchtower: { telemetry: false } });
   expect(noteUserReportedRun(failed()).reported).toBe(false);
 });
