@@ -60,7 +60,7 @@ it.each([
   ["no-show", "No show", "Absent", "ABSENTE"],
   ["completed", "Terminé", "Complété", "Complétée".normalize("NFD"), "COMPLETE"],
   ["checked-in", "Checked out", "Arrivé"],
-  ["scheduled", "Confirmed", "Confirmé", ""],
+  ["scheduled", "Confirmed", "Confirmé", "À compléter", ""],
 ])("reads as %s what a screen says in either language", (status, ...words) => {
   expect(words.map(parseRowStatus)).toEqual(words.map(() => status));
 });

@@ -14,7 +14,7 @@ const PLACEHOLDER_PATIENT = /\b(?:aucun\s+patient|no\s+patient|non\s+assign)/i;
 const STATUS_WORDS = [
   [/annul|cancel/, "cancelled"],
   [/absent|no.?show/, "no-show"],
-  [/done|complet|termin/, "completed"],
+  [/done|complet(?!er)|termin(?!er)/, "completed"],
   [/arriv|check/, "checked-in"],
 ] as const;
 
