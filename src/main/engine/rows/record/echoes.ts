@@ -35,9 +35,13 @@ export function withoutAccents(text: string): string {
     .replaceAll("Œ", "OE");
 }
 
-/** The words of a person's name, however its accents were typed. */
+/** The words of a person's or a column's name, however its accents were typed. */
 export function nameWords(name: string): string[] {
-  return words(withoutAccents(name));
+  return (
+    withoutAccents(name)
+      .toLowerCase()
+      .match(/[a-z0-9]+/g) ?? []
+  );
 }
 
 function timeEcho(asked: string, shown: string): Echo {
@@ -48,12 +52,8 @@ function timeEcho(asked: string, shown: string): Echo {
 
 /** "Op 2" is the column "OP 2 - Hygiene". */
 function columnEcho(askedText: string, shownText: string): Echo {
-  const [asked, shown] = [words(askedText), words(shownText)];
+  const [asked, shown] = [nameWords(askedText), nameWords(shownText)];
   if (asked.length === 0) return "none";
   const holds = (whole: string[], part: string[]) => part.every((word) => whole.includes(word));
   return shown.length > 0 && (holds(asked, shown) || holds(shown, asked)) ? "match" : "mismatch";
-}
-
-function words(text: string): string[] {
-  return text.toLowerCase().match(/[a-z0-9]+/g) ?? [];
 }

@@ -40,6 +40,8 @@ describe("the pane gate", () => {
       gateEvidence: "pane:record-read",
     });
     expect(gate([{ ...pane, age: 135 }, way], { time: "3:00" }).trace).toMatchObject({ used: true, age: false });
+    const french = gate([{ ...pane, appt_column: "OP 2 - HYGIÈNE" }, way], { time: "15 h", column: "Hygie\u0300ne" });
+    expect(french.trace).toMatchObject({ used: true });
   });
 
   it.each<[string, unknown[], (AppointmentBlock | null)?]>([
