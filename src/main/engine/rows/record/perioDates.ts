@@ -1,25 +1,27 @@
 // The days that a date on screen may mean, in English or in French.
+import { withoutAccents } from "./echoes.ts";
 
+/** Without their accents. */
 const MONTH_WORDS = [
   "january jan janvier janv",
-  "february feb février fevrier févr fevr",
+  "february feb fevrier fevr",
   "march mar mars",
   "april apr avril avr",
   "may mai",
   "june jun juin",
   "july jul juillet juil",
-  "august aug août aout",
+  "august aug aout",
   "september sep sept septembre",
   "october oct octobre",
   "november nov novembre",
-  "december dec déc décembre decembre",
+  "december dec decembre",
 ].map((words) => words.split(" "));
 
 const YEAR_FIRST = /(?<!\d)(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?!\d)/;
 const YEAR_LAST = /(?<!\d)(\d{1,2})[-/.](\d{1,2})[-/.](\d{4})(?!\d)/;
 const WITH_MONTH_WORD = [
-  /(?<word>[a-zÀ-ÿ]{3,9})\.?\s+(?<day>\d{1,2})(?:st|nd|rd|th)?,?\s+(?<year>\d{4})/g,
-  /(?<!\d)(?<day>\d{1,2})(?:er)?\s+(?<word>[a-zÀ-ÿ]{3,9})\.?,?\s+(?<year>\d{4})/g,
+  /(?<word>[a-z]{3,9})\.?\s+(?<day>\d{1,2})(?:st|nd|rd|th)?,?\s+(?<year>\d{4})/g,
+  /(?<!\d)(?<day>\d{1,2})(?:er)?\s+(?<word>[a-z]{3,9})\.?,?\s+(?<year>\d{4})/g,
 ];
 
 /** As "YYYY-MM-DD". "05/03/2024" has two readings. */
@@ -32,7 +34,8 @@ export function perioDateReadings(text: string): string[] {
     return [...new Set([...realDay(lastYear, one, other), ...realDay(lastYear, other, one)])].sort();
   }
 
-  for (const { groups = {} } of WITH_MONTH_WORD.flatMap((form) => [...text.toLowerCase().matchAll(form)])) {
+  const plain = withoutAccents(text).toLowerCase();
+  for (const { groups = {} } of WITH_MONTH_WORD.flatMap((form) => [...plain.matchAll(form)])) {
     const named = MONTH_WORDS.findIndex((words) => words.includes(groups.word ?? "")) + 1;
     if (named > 0) return realDay(Number(groups.year), named, Number(groups.day));
   }
