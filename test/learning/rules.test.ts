@@ -1,4 +1,4 @@
-import { mkdirSync, rmdirSync } from "node:fs";
+import { renameSync, symlinkSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { setEngineVersion } from "../../dev/practice/engine/home.ts";
@@ -138,14 +138,16 @@ it("rules are changed, merged, confirmed and deleted, and go with their clinic",
 
 it("no run follows another clinic's rules, also when they can't be removed at the change", async () => {
   await addRule("Read the medical alerts first");
-  const draft = `${preferencesPath()}.tmp`;
-  mkdirSync(draft);
+  const file = preferencesPath();
+  renameSync(file, `${file}.held`);
+  // It is there, and nobody can read it.
+  symlinkSync(file, file);
   const change = () => page.evaluate(() => window.corvaneTarnel.clearAllAdapterCaches("elm-court"));
   expect(await change()).toEqual({ ok: false });
   expect(await page.evaluate(() => window.corvaneTarnel.prefsList())).toEqual({ preferences: [] });
   const refused = await refusal(page, () => window.corvaneTarnel.listPatients("open-dental-cua"));
   expect(refused).toContain("another clinic's rules");
-  rmdirSync(draft);
+  renameSync(`${file}.held`, file);
   expect(await walk()).toEqual([]);
   expect(readEnvelope()).toMatchObject({ clinic_id: "elm-court", preferences: [] });
 });
