@@ -1,103 +1,84 @@
 // Whether the name on a patient's pane is the one that was asked for.
 import { type Echo, withoutAccents } from "./echoes.ts";
 
-/** One word of a name, in parts: a hyphen makes one word of several. */
-type Word = string[];
+/** The words of a name, the last name last. A hyphen makes one word of several parts. */
+type Name = string[][];
 
 const TITLES = ["mr", "mrs", "ms", "miss", "mx", "dr", "dre", "mstr", "master", "mme", "madame", "mlle", "monsieur"];
-/** What double first names begin with, also where nothing else tells them from a last name. */
+/** In "Tremblay Jean-Pierre" nothing else tells the first name from a double last name. */
 const FIRST_HALVES = ["anne", "charles", "jean", "louis", "marc", "marie", "pierre"];
 const NICKNAME = /(?<!\p{L})["'“‘(](\p{L}[\p{L}-]+)["'”’)]/u;
 
-/** For whoever must be sure: the pane shows a last and a first name of the request, in any order and among any others. */
+/** For whoever must be sure: the pane shows the last and the first name of the request, in any order and among others. */
 export function paneNameEcho(requestedName: string, paneName: string): Echo {
-  const [asked, shown] = [wordsOf(requestedName), wordsOf(paneName)];
   // Who was asked for by a number has no name to compare.
-  const isNumber = asked.length < 2 && /\d/.test(requestedName);
-  if (!requestedName.trim() || isNumber || shown.length === 0) return "none";
-  return underAnyName(requestedName, paneName, showsBothNames) ? "match" : "mismatch";
+  const isNumber = readName(requestedName).length < 2 && /\d/.test(requestedName);
+  if (!requestedName.trim() || isNumber || readName(paneName).length === 0) return "none";
+  return likeness(requestedName, paneName) === "same" ? "match" : "mismatch";
 }
 
 /** For whoever warns a person: a name that is only cut short, on either side, is no other one. */
 export function isAnothersName(requestedName: string, paneName: string): boolean {
-  return (
-    paneNameEcho(requestedName, paneName) === "mismatch" && !underAnyName(requestedName, paneName, showsAllThatWasAsked)
-  );
+  return paneNameEcho(requestedName, paneName) === "mismatch" && likeness(requestedName, paneName) === "another's";
 }
 
-function underAnyName(asked: string, shown: string, fits: (asked: Word[], shown: Word[]) => boolean): boolean {
-  return namesOf(asked).some((one) => namesOf(shown).some((other) => fits(one, other)));
+function likeness(requestedName: string, paneName: string) {
+  const found = spellings(requestedName).flatMap((asked) => spellings(paneName).map((shown) => compare(asked, shown)));
+  return (["same", "cut short"] as const).find((one) => found.includes(one)) ?? "another's";
+}
+
+/** Strikes out what both names have, and compares what is left of them. */
+function compare(asked: Name, shown: Name): "same" | "cut short" | "another's" {
+  const common = wholeWordsIn(shown, asked).filter((part) => wholeWordsIn(asked, shown).includes(part));
+  const restOf = (name: Name) => name.filter((word) => !word.some((part) => common.includes(part)));
+  const [missing, added] = [restOf(asked), restOf(shown)];
+  if (common.length === 0 || !mayBeOne(missing, added)) return "another's";
+
+  const [first, ...others] = asked.filter((word) => word.some(isLong));
+  const isShown = (part = "") => shown.flat().includes(part);
+  // "R. Garcia Lopez" may be Roberto or Rosa.
+  const isGuess = !asked[0]?.some(isLong) && added.flat().some(isLong);
+  if (isShown(first?.find(isLong)) && isShown(others.flat().findLast(isLong)) && !isGuess) return "same";
+  return missing.length > 0 && added.length === 0 ? "another's" : "cut short";
+}
+
+/** The parts of a name's words that stand whole in the other one. Of a double last name, half is enough. */
+function wholeWordsIn(other: Name, name: Name): string[] {
+  const [last = [], half = []] = [name.at(-1), other.at(-1)];
+  const isHalved = half.every((part) => last.includes(part)) && !FIRST_HALVES.includes(last[0] ?? "");
+  const isThere = (word: string[]) => word.every((part) => other.flat().includes(part)) || (word === last && isHalved);
+  return name.filter(isThere).flat().filter(isLong);
+}
+
+/** Part by part, as far as both go on. An initial may stand for Jean-Pierre, but Jean is somebody else. */
+function mayBeOne(one: Name, other: Name): boolean {
+  const [parts, others] = [one.flat(), other.flat()];
+  const isHalf = (half: string[], [whole = []]: Name) => half.some(isLong) && half.length < whole.length;
+  if (isHalf(parts, other) || isHalf(others, one)) return false;
+  return parts.every((part, at) => {
+    const twin = others[at] ?? part;
+    return part === twin || (part[0] === twin[0] && !(isLong(part) && isLong(twin)));
+  });
 }
 
 /** Whoever has a nickname goes by it or by the first name. "L'Heureux" may stand as "LHEUREUX". */
-function namesOf(name: string): Word[][] {
-  const joined = name.replace(/(?<=\p{L})['’](?=\p{L})/gu, "");
-  return (joined === name ? [name] : [name, joined]).flatMap((spelling) => {
-    const words = wordsOf(spelling.replace(NICKNAME, " "));
-    const nickname = wordsOf(NICKNAME.exec(spelling)?.[1] ?? "");
+function spellings(name: string): Name[] {
+  return [name, name.replace(/(?<=\p{L})['’](?=\p{L})/gu, "")].flatMap((spelling) => {
+    const words = readName(spelling.replace(NICKNAME, " "));
+    const nickname = readName(NICKNAME.exec(spelling)?.[1] ?? "");
     if (nickname.length === 0) return [words];
     const byNickname = [...nickname, ...words.slice(-1)];
     return words.length > 1 ? [words, byNickname] : [byNickname];
   });
 }
 
-function showsBothNames(asked: Word[], shown: Word[]): boolean {
-  const isShown = (part = "") => shown.flat().includes(part);
-  const words = withoutInitials(asked);
-  const first = words.slice(0, -1).flat().find(isLong);
-  const last = words.at(-1)?.findLast(isLong);
-  return isShown(first) && isShown(last) && !isSomebodyElse(asked, shown);
-}
-
-function showsAllThatWasAsked(asked: Word[], shown: Word[]): boolean {
-  const [words, others] = spelledOut(withoutInitials(asked), shown);
-  return !saysMore(words, withoutInitials(others)) && !isSomebodyElse(asked, shown);
-}
-
-function isSomebodyElse(asked: Word[], shown: Word[]): boolean {
-  const [words, others] = spelledOut(asked, shown);
-  // Marie Ève is not Marie Josée, nor is John Smith Jr. John Smith Sr.
-  if (saysMore(words, others) && saysMore(others, words)) return true;
-  return halveAFirstName(...spelledOut(withoutInitials(asked), withoutInitials(shown)));
-}
-
-/** Whether a word of the name isn't in the other one, not even by half. */
-function saysMore(name: Word[], other: Word[]): boolean {
-  const holds = (whole: Word, word: Word) => word.every((part) => whole.includes(part));
-  return !name.every((word) => other.some((one) => holds(one, word) || holds(word, one)));
-}
-
-/** Jean is not Jean-Pierre, nor is Marie-Ève Marie-Josée. Of a double last name, agendas and charts often show half. */
-function halveAFirstName(asked: Word[], shown: Word[]): boolean {
-  const isHalved = (name: Word[], other: Word[]) => {
-    const firstNames = other.slice(0, -1).flat();
-    return name.some((word, at) => {
-      const isFirstName =
-        at < name.length - 1 || FIRST_HALVES.includes(word[0] ?? "") || word.some((part) => firstNames.includes(part));
-      const isThere = (part: string) => other.flat().includes(part);
-      return isFirstName && word.some(isThere) && !word.every(isThere);
-    });
-  };
-  return isHalved(asked, shown) || isHalved(shown, asked);
-}
-
-/** An initial stands for a word of the other name that begins with it, and that isn't in its own name already. */
-function spelledOut(asked: Word[], shown: Word[]): [Word[], Word[]] {
-  const spell = (name: Word[], other: Word[]) => {
-    const isMeant = (initial: string) => (part: string) => part[0] === initial && !name.flat().includes(part);
-    return name.map((word) =>
-      word.flatMap((part) => (isLong(part) ? part : (other.find((one) => one.some(isMeant(part))) ?? part))),
-    );
-  };
-  return [spell(asked, shown), spell(shown, asked)];
-}
-
-/** The last name comes last, whichever way it was written. Titles and numbers tell nobody apart. */
-function wordsOf(name: string): Word[] {
+/** Titles and numbers tell nobody apart. */
+function readName(name: string): Name {
   return (
     withoutAccents(name)
       .toLowerCase()
-      .replace(/\p{Pd}/gu, "-")
+      // "J.-P." is one word.
+      .replace(/\.?\p{Pd}/gu, "-")
       // "M. Tremblay" is a Monsieur; in "Tremblay, M." it is an initial.
       .replace(/^\s*m\.?\s/, "")
       // In "Garcia Lopez, M." no word but the initial is a first name.
@@ -110,12 +91,6 @@ function wordsOf(name: string): Word[] {
       .map((word) => word.split("-").filter(Boolean))
       .filter((word) => word.length > 0 && !TITLES.includes(word.join("-")) && !/\d/.test(word.join("")))
   );
-}
-
-/** Middle initials may be left out. */
-function withoutInitials(words: Word[]): Word[] {
-  const long = words.filter((word) => word.some(isLong));
-  return long.length > 1 ? long : words;
 }
 
 function isLong(part: string): boolean {
