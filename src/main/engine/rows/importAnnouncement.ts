@@ -1,7 +1,7 @@
 import { isJsonObject } from "../../../shared/json.ts";
 import type { ImportAnnouncement } from "../../../shared/records/schedule.ts";
 import { oneLine } from "../../../shared/text.ts";
-import { withoutAccents } from "./record/echoes.ts";
+import { withoutAccents } from "../../base/texts/withoutAccents.ts";
 
 interface ScheduleImport {
   rows?: unknown[];

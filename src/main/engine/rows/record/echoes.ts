@@ -1,5 +1,6 @@
 // Whether the appointment that was opened is the one that was asked for, by its time and its column.
 import type { AppointmentBlock } from "../../../../shared/records/adapter.ts";
+import { withoutAccents } from "../../../base/texts/withoutAccents.ts";
 import type { EngineRow } from "../engineRow.ts";
 import { paneText } from "./paneRows.ts";
 
@@ -25,14 +26,6 @@ export function clockMinutes(text: string): number | null {
   const isAfternoon = marker ? marker === "p" && hour < 12 : hour >= 1 && hour <= 6;
   const hourOfDay = marker === "a" && hour === 12 ? 0 : hour + (isAfternoon ? 12 : 0);
   return hourOfDay * 60 + Number(minutes);
-}
-
-export function withoutAccents(text: string): string {
-  return text
-    .normalize("NFKD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .replaceAll("œ", "oe")
-    .replaceAll("Œ", "OE");
 }
 
 /** The words of a person's or a column's name, however its accents were typed. */

@@ -1,5 +1,5 @@
 // The days that a date on screen may mean, in English or in French.
-import { withoutAccents } from "./echoes.ts";
+import { withoutAccents } from "../../../base/texts/withoutAccents.ts";
 
 /** Without their accents. */
 const MONTH_WORDS = [

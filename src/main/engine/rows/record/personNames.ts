@@ -1,5 +1,6 @@
 // Whether the name on a patient's pane is the one that was asked for.
-import { type Echo, withoutAccents } from "./echoes.ts";
+import { withoutAccents } from "../../../base/texts/withoutAccents.ts";
+import type { Echo } from "./echoes.ts";
 
 /** The words of a name, the last name last. A hyphen makes one word of several parts. */
 type Name = string[][];

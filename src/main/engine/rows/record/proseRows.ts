@@ -2,9 +2,9 @@
 import { isJsonObject } from "../../../../shared/json.ts";
 import type { PatientIdentity, RecordRead } from "../../../../shared/records/record.ts";
 import type { ProseSections } from "../../../../shared/records/recordRows.ts";
+import { withoutAccents } from "../../../base/texts/withoutAccents.ts";
 import { partitionChartScopeRows } from "../dentalChart/chartScopeRows.ts";
 import { type EngineRow, fieldText } from "../engineRow.ts";
-import { withoutAccents } from "./echoes.ts";
 import { partitionRecordIdentityRows } from "./paneRows.ts";
 
 /** By the first word of a row's section. Every other row tells of an encounter. */

@@ -1,5 +1,6 @@
 // Reads the day that a person typed. Where the words could mean two days, it asks and never guesses.
 import type { EmptyDayChoice } from "../../../../shared/runs/popularTasks.ts";
+import { withoutAccents } from "../../../base/texts/withoutAccents.ts";
 import { isCalendarDay } from "../../../base/time/localDay.ts";
 import * as days from "./days.ts";
 import { DISMISS, FILLER, MONTHS, NEXT, RETRY, TODAY, TOMORROW, WEEKDAYS } from "./dayWords.ts";
@@ -42,10 +43,7 @@ export function parseTypedDay(raw: string, today: string, readDate = today): Typ
 }
 
 function normalise(raw: string): string {
-  return raw
-    .replaceAll("´", " ")
-    .normalize("NFKD")
-    .replace(/\p{M}/gu, "")
+  return withoutAccents(raw)
     .toLowerCase()
     .replace(/[^a-z0-9/.-]+/g, " ")
     .trim();
