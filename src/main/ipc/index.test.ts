@@ -121,7 +121,7 @@ test("a no is heard as a no", async () => {
 
   setAskAnythingApprovalSink({ publish: ({ id }) => void web.send("ASK_ANYTHING_APPROVE", { id, approved: false }) });
   const change = { toolName: "send_sms_now", input: {}, reason: "", summary: "", kind: "other" } as const;
-  expect(await requireAskAnythingApproval(change, new AbortController().signal)).toBe(false);
+  expect(await requireAskAnythingApproval(change, { voided: new AbortController().signal, asked: [] }, {})).toBe(false);
 
   const judged = vi.fn();
   presses.on("verdict", judged);

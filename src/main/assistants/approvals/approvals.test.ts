@@ -151,7 +151,7 @@ describe("the gate", () => {
     const draft = (kind: ChangeKind) => ({ toolName: "tool", input: {}, reason: "", summary: "", kind });
     /** Whether it was approved, or "no card" when nobody was asked. */
     async function ask(kind: ChangeKind, decision: ApprovalDecision) {
-      const waiting = gate.require(draft(kind));
+      const waiting = gate.require(draft(kind), true);
       const card = cards.pop();
       if (card) gate.decide(card.id, decision);
       return card ? waiting : (await waiting) && "no card";
@@ -198,7 +198,7 @@ describe("the gate", () => {
 
   it("the first decision holds, only true approves, and a clearing declines", async () => {
     const { gate, cards, draft } = setUp();
-    const waits = [gate.require(draft("note")), gate.require(draft("fee")), gate.require(draft("booking"))];
+    const waits = (["note", "fee", "booking"] as const).map((kind) => gate.require(draft(kind), true));
     const id = cards[0]?.id ?? "";
     expect([gate.decide(id, { approved: "yes" as never }), gate.decide(id, { approved: true })]).toEqual([true, false]);
     gate.clear();

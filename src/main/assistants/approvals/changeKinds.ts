@@ -78,7 +78,7 @@ function requestIn(message: string, kind: ChangeKind): string | undefined {
 }
 
 /** What may stand beside a change and asks for nothing: who comes, to whom, when and for which procedure. */
-function namesIn({ workflowName, goal, resolved, patient = "", schedule = [] }: Change): string[] {
+function namesIn({ workflowName = "", goal = "", resolved = "", patient = "", schedule = [] }: Change): string[] {
   const procedures = procedureWordsIn(`${workflowName} ${goal} ${resolved}`);
   return [SMALL_WORDS, ...WEEKDAYS, ...MONTHS, patient, ...schedule, ...procedures];
 }

@@ -59,7 +59,7 @@ export function createApprovalGate(services: Services) {
      * Whether the change may be made. Without a grant, only `decide` and `clear` end the wait. A lasting grant covers
      * only what the person has asked for.
      */
-    async require(draft: ApprovalDraft, isAskedFor = true): Promise<boolean> {
+    async require(draft: ApprovalDraft, isAskedFor: boolean): Promise<boolean> {
       const ask = askFor(makeId(), draft);
       if (forThisTask.has(ask.kind) || (isAskedFor && loadGrants().has(ask.kind))) return true;
       return new Promise<boolean>((settle) => {

@@ -24,9 +24,8 @@ export function setAskAnythingApprovalSink(sink: typeof approvalSink): void {
  */
 export async function requireAskAnythingApproval(
   draft: ApprovalDraft,
-  voided: AbortSignal,
-  asked: string[] = [],
-  change?: Change,
+  { voided, asked }: { voided: AbortSignal; asked: string[] },
+  change: Change,
 ): Promise<boolean> {
   if (!approvalSink || voided.aborted) return false;
   return approvalGate.require(draft, isAskedFor(draft.kind, asked, change));

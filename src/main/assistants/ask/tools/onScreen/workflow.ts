@@ -51,9 +51,7 @@ export const runRunPmsWorkflow: Tool = async (input, ctx) => {
     }
     // Cut short, "all but the last" would be all.
     if (!fitsGoal(workflow)) throw new Error(TOO_LONG);
-    if (!(await requireAskAnythingApproval(draft, ctx.voided, ctx.asked, change))) {
-      return answered({ success: false, ...DECLINED });
-    }
+    if (!(await requireAskAnythingApproval(draft, ctx, change))) return answered({ success: false, ...DECLINED });
     ctx.onWrite();
   }
   const run = await launchScreenRun(

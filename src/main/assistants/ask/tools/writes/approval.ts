@@ -23,7 +23,7 @@ type Card = Pick<ApprovalDraft, "toolName" | "input" | "reason"> & {
 
 /** What `find` has found, once a person approves the card that shows it. Null after a no. */
 export async function onceApproved<Found>(
-  { voided, asked }: AskToolContext,
+  ctx: AskToolContext,
   find: () => Promise<Found>,
   cardFor: (found: Found) => Card,
 ): Promise<Found | null> {
@@ -31,10 +31,10 @@ export async function onceApproved<Found>(
   const { rows, names, ifChanged, ...card } = cardFor(found);
   const { toolName, reason } = card;
   const draft = { ...card, kind: classifyChangeKind({ toolName }), summary: clip(reason, 160), rows: filledRows(rows) };
-  if (!(await requireAskAnythingApproval(draft, voided, asked, { patient: names }))) return null;
+  if (!(await requireAskAnythingApproval(draft, ctx, { patient: names }))) return null;
   // The card may have waited for hours. Staff have worked on since, and the database may be another one.
   if (!isDeepStrictEqual(await find(), found)) throw new Error(`${ifChanged} Tell the user to ask again.`);
-  voided.throwIfAborted();
+  ctx.voided.throwIfAborted();
   return found;
 }
 
