@@ -56,7 +56,6 @@ export class ScreenAdapter implements PMSAdapter {
   /** A new one at each clearing: a walk or a sync that is under way then goes on filling the old one, which nobody reads. */
   #memory: Memory = { roster: null, walk: null };
   #lastWalkWasUnfinished = false;
-  #asksPerson = true;
 
   constructor(pms: ScreenPms) {
     this.pms = pms;
@@ -68,9 +67,7 @@ export class ScreenAdapter implements PMSAdapter {
    * goes on with this one.
    */
   twin(): ScreenAdapter {
-    const twin = new ScreenAdapter({ ...this.pms, coreJob: null });
-    twin.#asksPerson = false;
-    return twin;
+    return new ScreenAdapter({ ...this.pms, coreJob: null, asksNobody: true });
   }
 
   setPatientsImportedNotifier(notify: ImportListener): void {
@@ -180,17 +177,16 @@ export class ScreenAdapter implements PMSAdapter {
   #startWalk(): Promise<Patient[]> {
     const day = localDay();
     const memory = this.#memory;
-    const roster = {
+    memory.walk = walkTodaysCharts(this.pms, {
       current: () => memory.roster,
-      remember: (roster: RosterCache) => {
+      remember: (roster) => {
         this.#lastWalkWasUnfinished = roster.partial === true;
         if (day === localDay()) memory.roster = roster;
       },
-      announce: (count: number) => {
+      announce: (count) => {
         if (memory === this.#memory && day === localDay()) this.#announce(count);
       },
-    };
-    memory.walk = walkTodaysCharts(this.pms, roster, this.#asksPerson).finally(() => {
+    }).finally(() => {
       memory.walk = null;
     });
     return memory.walk;

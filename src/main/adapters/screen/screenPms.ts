@@ -32,6 +32,8 @@ export interface ScreenPms extends PmsWindow {
    * the web app of its failures.
    */
   coreJob: CoreJobIdentity | null;
+  /** Only a test runs on it: a walk that fails ends at once, with no pane for a person. */
+  asksNobody?: true;
 }
 
 /** What the three on-screen adapters have in common to offer. */

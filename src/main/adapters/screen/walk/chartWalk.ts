@@ -34,7 +34,7 @@ interface Roster {
  * Lets the engine go through today's schedule in the practice software's own window and read the chart of everyone on
  * it. A walk that failed rejects with what its last pane said: at once, or when the person who is asked gives it up.
  */
-export async function walkTodaysCharts(pms: ScreenPms, roster: Roster, asksPerson: boolean): Promise<Patient[]> {
+export async function walkTodaysCharts(pms: ScreenPms, roster: Roster): Promise<Patient[]> {
   const availability = probePMSAvailability(pms.exeNameWithoutExt, pms.mockTitlePattern);
   if (availability === "none") throw new Error(pms.notRunningMessage);
   const work = { pauseLabel: pms.pauseLabel, echoTag: pms.echoTag, availability };
@@ -43,7 +43,7 @@ export async function walkTodaysCharts(pms: ScreenPms, roster: Roster, asksPerso
     try {
       let end = await walkOnce(pms, roster, screen, warmup);
       while (!Array.isArray(end)) {
-        if (!asksPerson) throw failureOf(pms, screen, end);
+        if (pms.asksNobody) throw failureOf(pms, screen, end);
         await untilRetry(pms, screen, end);
         end = await walkOnce(pms, roster, screen, null);
       }
