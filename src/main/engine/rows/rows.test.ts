@@ -1,8 +1,9 @@
 import { describe, expect, it } from "vitest";
 import { parseEngineRows } from "./engineRow.ts";
-import { buildImportAnnouncement, isPatientRow } from "./importAnnouncement.ts";
+import { buildImportAnnouncement } from "./importAnnouncement.ts";
 import { normalizeCuaLedgerRows } from "./ledgerRows.ts";
 import { calendarRowPmsId } from "./schedule/calendarRows.ts";
+import { isPatientRow } from "./schedule/patientRows.ts";
 
 describe("the patient id of a schedule row", () => {
   it.each([

@@ -6,10 +6,10 @@ import { type EngineRow, fieldText } from "../engineRow.ts";
 import { appointmentLengthMinutes } from "./appointmentTimes.ts";
 import { describeJoin, joinCalendarSidecarRows, readIdentityCapture, rowStart } from "./calendarJoin.ts";
 import { calendarRowPmsId } from "./calendarRows.ts";
+import { PLACEHOLDER_PATIENT } from "./patientRows.ts";
 
 const DEFAULT_APPOINTMENT_MINUTES = 30;
 const LAST_MINUTE = 24 * 60 - 1;
-const PLACEHOLDER_PATIENT = /\b(?:aucun\s+patient|no\s+patient|non\s+assign)/i;
 
 const STATUS_WORDS = [
   [/annul|cancel/, "cancelled"],

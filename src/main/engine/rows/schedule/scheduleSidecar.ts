@@ -5,9 +5,9 @@ import type { ScheduleReadRefusal } from "../../../../shared/runs/popularTasks.t
 import { log } from "../../../base/log.ts";
 import { getRuntimeEnvOverride } from "../../process/overrides.ts";
 import { type EngineRow, fieldText, parseEngineJson } from "../engineRow.ts";
-import { isPatientRow } from "../importAnnouncement.ts";
 import { lengthFromEndTime, parseApptTime } from "./appointmentTimes.ts";
 import { calendarRowPmsId } from "./calendarRows.ts";
+import { isPatientRow } from "./patientRows.ts";
 
 /** What a chart walk saw of the day's schedule; null where the engine did not say. */
 export interface ParsedSchedule {

@@ -1,7 +1,7 @@
 // When the engine is believed that a day is empty, and when the person is asked for another.
 import type { PopularTaskResult } from "../../../../shared/runs/popularTasks.ts";
 import { isCalendarDay } from "../../../base/time/localDay.ts";
-import { countPatientRows } from "../../../engine/rows/importAnnouncement.ts";
+import { countPatientRows } from "../../../engine/rows/schedule/patientRows.ts";
 import type { TaskParams } from "../commandLine/params.ts";
 
 /** The day has nobody on it, or the engine found nobody and isn't sure that it saw the day. */
