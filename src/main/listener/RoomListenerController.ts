@@ -172,8 +172,8 @@ export class RoomListenerController {
 
   #awaitTurn(now: number): void {
     this.#clearSince = this.#lastBlock ? null : (this.#clearSince ?? now);
-    if (this.#clearSince === null || msSince(this.#clearSince, now) < START_HOLD_MS || !this.#capture.mayStart(now))
-      return;
+    const isClear = this.#clearSince !== null && msSince(this.#clearSince, now) >= START_HOLD_MS;
+    if (!isClear || !this.#capture.mayStart(now)) return;
     this.#clearSince = null;
     this.#workstation.forgetOpenPatient();
     this.#capture.start(now);
