@@ -62,8 +62,8 @@ function purge({ envelope, write }: EnvelopeEdit, clinicId: string): boolean {
   awaitClinic(isGone ? null : clinicId);
   clearApplied();
   despite("prefs", "pull-cursor rewind failed", () => rewindPrefPullCursor());
-  const { clinic_id: before, preferences } = envelope;
   despite("prefs", "remembered scopes stay", () => saveSettings({ taskScopes: undefined }));
+  const { clinic_id: before, preferences } = envelope;
   if (isGone && (before || preferences.length > 0)) {
     log("prefs", `clinic changed (${before ?? "none"} → ${clinicId}) — ${preferences.length} rule(s) purged`);
   }

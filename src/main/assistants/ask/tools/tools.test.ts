@@ -26,11 +26,7 @@ let practice: Database;
 let cards: ApprovalAsk[];
 let chat: AbortController;
 let decide: () => boolean;
-const ctx = {
-  onWrite: vi.fn(),
-  onRunStart: vi.fn(),
-  onRunEnd: vi.fn(),
-};
+const ctx = { onWrite: vi.fn(), onRunStart: vi.fn(), onRunEnd: vi.fn() };
 const onScreen = adapterRegistry.get("open-dental-cua");
 const engineAnswers = (result: Partial<PopularTaskResult>) =>
   vi
