@@ -28,35 +28,27 @@ const CHECK_THE_SCHEDULE =
  */
 async function bookInDatabase(request: BookingRequest): Promise<BookingResult | { patientId: string }> {
   let { patientId } = request;
+  const day = request.date ?? localDay();
+  const time = clockTime(request.time);
   const names = request.patientName.trim().split(/\s+/);
+  const booking = `${names.join(" ")}, ${day} ${time}`.toLowerCase();
   const lastName = names.pop() ?? "";
   const firstName = names.join(" ");
-  const booking = `${firstName} ${lastName}, ${request.date ?? localDay()} ${clockTime(request.time)}`.toLowerCase();
   try {
     await openDental.refuseMerged(patientId);
     // "Tremblay, Amélie" has its last name first.
     if (!firstName || request.patientName.includes(",")) return { patientId };
-    const patient = await openDental.ensurePatient({
-      firstName,
-      lastName,
-      birthdate: request.dob,
-      patientId,
-    });
+    const patient = await openDental.ensurePatient({ firstName, lastName, birthdate: request.dob, patientId });
     patientId = patient.externalId;
     log("booking", `patient ${patientId} ${patient.created ? "added" : "found"}`);
-    const time = clockTime(request.time);
     if (!time) return { patientId };
     const { externalId } = await openDental.createAppointment({
       patientExternalId: patientId,
-      startsAt: `${request.date ?? localDay()} ${time}:00`,
+      startsAt: `${day} ${time}:00`,
       providerName: request.provider,
     });
     log("booking", `appointment ${externalId} stands in the database`);
-    return {
-      success: true,
-      detail: `Booked directly in Open Dental (AptNum ${externalId}).`,
-      apptId: externalId,
-    };
+    return { success: true, detail: `Booked directly in Open Dental (AptNum ${externalId}).`, apptId: externalId };
   } catch (error) {
     if (error instanceof MaybeBookedError || (unsure.has(booking) && hasCredentials())) {
       unsure.add(booking);
