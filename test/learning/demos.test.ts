@@ -75,6 +75,16 @@ async function overlaySays(words: string): Promise<Page> {
   return overlay;
 }
 
+async function showAfterFailedNote(wishes: EngineWishes = {}): Promise<void> {
+  wishForNextRun(inEngine(), { paceMs: 5, fails: { reason: "not located", at: "Chart" }, ...wishes });
+  await openArea(page, "Tasks");
+  await page.locator("#task-choice").selectOption("write-note");
+  await page.getByRole("button", { name: "Run the task" }).click();
+  const overlay = await program.page("overlay");
+  await overlay.locator("#teach").click();
+  await press(overlay, "Show me how");
+}
+
 async function finishOnOverlay(words: string, picture?: string, meanwhile?: () => Promise<void>): Promise<void> {
   const overlay = await overlaySays("watching");
   await using _ = await program.hold("last pane");
@@ -171,13 +181,7 @@ describe("one demo after the other", () => {
 
   test("a failed run's step is shown anew", async () => {
     const failure = { code: "anchor_not_found", step: 2, detail: "Chart module" };
-    wishForNextRun(inEngine(), { paceMs: 5, fails: { reason: "not located", at: "Chart" }, addsToResult: { failure } });
-    await openArea(page, "Tasks");
-    await page.locator("#task-choice").selectOption("write-note");
-    await page.getByRole("button", { name: "Run the task" }).click();
-    const overlay = await program.page("overlay");
-    await overlay.locator("#teach").click();
-    await press(overlay, "Show me how");
+    await showAfterFailedNote({ addsToResult: { failure } });
     await finishOnOverlay("Step 2 of Note writing was updated", "demo-4-step-fixed");
     expect((await ending()).result).toMatchObject({ repaired: true, baseVersion: 1, version: 2 });
     expect(skillOf("write_note")).toMatchObject({ shown: { "repair-step": "2", "repair-code": "anchor_not_found" } });
@@ -275,13 +279,7 @@ describe("one demo after the other", () => {
     await lock(false);
     await recordVisit();
     expect(await start()).toEqual({ ok: false, error: "a visit is being recorded", badMoment: true });
-    wishForNextRun(inEngine(), { paceMs: 5, fails: { reason: "not located", at: "Chart" } });
-    await openArea(page, "Tasks");
-    await page.locator("#task-choice").selectOption("write-note");
-    await page.getByRole("button", { name: "Run the task" }).click();
-    const overlay = await program.page("overlay");
-    await overlay.locator("#teach").click();
-    await press(overlay, "Show me how");
+    await showAfterFailedNote();
     await overlaySays("I couldn't start recording — a visit is being recorded.");
     expect(recorders()).toEqual([]);
   });

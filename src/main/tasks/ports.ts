@@ -1,3 +1,4 @@
+import type { DemoStartResult } from "../../shared/channels/clinic/learning.ts";
 import { port } from "../base/port.ts";
 
 /** The adapter that works this practice software on screen; null when this computer has none. */
@@ -10,13 +11,8 @@ interface DemoRequest {
   repair?: { step: number; code?: string };
 }
 
-export type DemoStart =
-  | { ok: true; demoId: string }
-  /** `badMoment`: nothing is amiss, and `error` tells the person what stands in the way just now. */
-  | { ok: false; error?: string; consentRequired?: boolean; badMoment?: boolean };
-
 /** Starts to record a person who shows how a job is done. The recorder paints the overlay from then on. */
-export const startDemo = port<[request: DemoRequest], Promise<DemoStart>>(async () => ({
+export const startDemo = port<[request: DemoRequest], Promise<DemoStartResult>>(async () => ({
   ok: false,
   error: "this program has no recorder",
 }));

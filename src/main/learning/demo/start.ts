@@ -1,4 +1,5 @@
 // A person begins to show a job: the engine's recorder, the microphone and the teach panel start, in that order.
+import type { DemoStartResult } from "../../../shared/channels/clinic/learning.ts";
 import { numberIn, textOr } from "../../../shared/json.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
@@ -55,10 +56,9 @@ interface DemoRequest {
   task: DemoTask;
   repair?: DemoRepair;
 }
-type DemoStart = { ok: true; demoId: string } | { ok: false; error: string; consentRequired?: true; badMoment?: true };
 
 /** Answers, and never throws. */
-export async function startDemo(request: DemoRequest): Promise<DemoStart> {
+export async function startDemo(request: DemoRequest): Promise<DemoStartResult> {
   if (demos.opPending) return refused(OPERATION_IN_FLIGHT);
   if (demos.active) return refused("a demo is already in progress — finish or discard it first");
   if (!teachDemoConsented(getSettings())) return failedToStart(TEACHING_OFF);
@@ -71,7 +71,7 @@ export async function startDemo(request: DemoRequest): Promise<DemoStart> {
   });
 }
 
-async function record(request: DemoRequest, brokenOff: AbortSignal): Promise<DemoStart> {
+async function record(request: DemoRequest, brokenOff: AbortSignal): Promise<DemoStartResult> {
   const pmsSlug = cuaPmsSlug(request.adapterId);
   const task = named(request.task);
   const repair = request.repair && isCountedFromOne(request.repair.step) ? request.repair : null;
@@ -169,7 +169,7 @@ function whyItEnded({ exitCode, err, cancelled }: RecorderOutcome): string {
   return `demo recorder exited unexpectedly (${err ? clampErrorText(messageOf(err), 200) : `code ${exitCode}`})`;
 }
 
-function failedToStart(error: unknown): DemoStart {
+function failedToStart(error: unknown): DemoStartResult {
   const reason = error === SWITCHED_OFF ? TEACHING_OFF : error;
   return {
     ...refused(messageOf(reason)),

@@ -1,10 +1,11 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import type { DemoStartResult } from "../../../shared/channels/clinic/learning.ts";
 import type { CorrectionContext } from "../../../shared/runs/failure.ts";
 import { nextOverlayGeneration } from "../../overlay/current.ts";
 import { correctionLadderOwnsOverlay } from "../../overlay/waits/corrections.ts";
 import { isTrialComposeArmed } from "../../preferences/trials.ts";
 import { lastFailedJobContext } from "../../watchtower/notices/noticeMemory.ts";
-import { type DemoStart, resolveAdapterIdForPms, startDemo } from "../ports.ts";
+import { resolveAdapterIdForPms, startDemo } from "../ports.ts";
 import {
   armCorrectionForRunEnd,
   canOfferFix,
@@ -22,7 +23,7 @@ vi.mock("../../webApp/broadcast.ts", () => ({ broadcast: vi.fn() }));
 vi.mock("../../watchtower/notices/noticeMemory.ts", () => ({ lastFailedJobContext: vi.fn() }));
 useTestClinic();
 
-const recorder = vi.fn<(request: unknown) => Promise<DemoStart>>();
+const recorder = vi.fn<(request: unknown) => Promise<DemoStartResult>>();
 const atStep4 = { runId: "run_1", taskId: "write-note", pmsId: "opendental", step: 4, code: "user_reported" };
 
 function fail(differs: Partial<FailedRunCorrection> = {}): FailedRunCorrection {
@@ -115,14 +116,14 @@ describe("the chooser", () => {
   ])(
     "leaves a recorder's refusal on screen (%j), and holds the overlay only while it starts",
     async (choices, holds) => {
-      const start = Promise.withResolvers<DemoStart>();
+      const start = Promise.withResolvers<DemoStartResult>();
       recorder.mockReturnValue(start.promise);
       const run = fail();
       const offered = offerFixOnOverlay();
       await answer(...choices);
       expect(painted.at(-1)).toMatchObject({ teach: { title: "Getting ready to watch" } });
       expect(correctionLadderOwnsOverlay()).toBe(holds);
-      start.resolve({ ok: false, consentRequired: true });
+      start.resolve({ ok: false, error: "consent_required", consentRequired: true });
       await offered;
       expect(painted.at(-1)).toMatchObject({
         kind: "error",

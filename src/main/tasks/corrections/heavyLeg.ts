@@ -1,12 +1,13 @@
 // "Show me how": hands a failed job to the recorder of demonstrations.
 
+import type { DemoStartResult } from "../../../shared/channels/clinic/learning.ts";
 import { type OverlayState, withFlag } from "../../../shared/chrome/overlayState.ts";
 import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import type { CorrectionContext } from "../../../shared/runs/failure.ts";
 import { log } from "../../base/log.ts";
 import { isRunOnCallCard } from "../../overlay/side/strip.ts";
 import { holdCorrectionOverlay } from "../../overlay/waits/corrections.ts";
-import { type DemoStart, resolveAdapterIdForPms, startDemo } from "../ports.ts";
+import { resolveAdapterIdForPms, startDemo } from "../ports.ts";
 import type { FinishedJob, Panes } from "./finishedJob.ts";
 
 const NO_ADAPTER =
@@ -16,7 +17,7 @@ const TEACHING_OFF =
 const NO_RECORDER =
   "I couldn't start recording, so nothing was shown to me. Run the job again, and if it fails, press Show me how instead there.";
 
-type Refusal = Extract<DemoStart, { ok: false }>;
+type Refusal = Extract<DemoStartResult, { ok: false }>;
 
 /** With a generation, Cancel on the overlay leaves the recorder alone while it starts. */
 export async function heavyLeg(
@@ -46,7 +47,7 @@ export async function heavyLeg(
     ...(step && { repair: { step, ...(code && { code }) } }),
   }).finally(release);
   if (started.ok) return;
-  log("correction", `recorder start refused: ${started.error || "unknown"}`);
+  log("correction", `recorder start refused: ${started.error}`);
   refuse(started);
 }
 

@@ -77,6 +77,11 @@ export interface DemoPreview extends DemoRepaired {
   intents: string[];
 }
 
+export type DemoStartResult =
+  | { ok: true; demoId: string }
+  /** `badMoment`: nothing is amiss, and `error` tells the person what stands in the way just now. */
+  | { ok: false; error: string; consentRequired?: true; badMoment?: true };
+
 export type DemoStopResult =
   | ({ ok: true; demoId: string; preview: DemoPreview; saved: DemoCompileSummary } & DemoRepaired)
   | { ok: true; demoId: string; saved: DemoCompileSummary }
@@ -220,9 +225,7 @@ export const learningChannels = {
   SHADOW_MINE_NOW: request("tarnel:shadow:mineNow", webApp).gives<ShadowMineSummary>(),
   EVENT_SHADOW_PROPOSALS: event<ShadowProposalsNotice>()("tarnel:event:shadowProposals"),
 
-  DEMO_START: request("tarnel:demo:start", webApp)
-    .takes(demoStart)
-    .gives<{ ok: true; demoId: string } | { ok: false; error: string; consentRequired?: true; badMoment?: true }>(),
+  DEMO_START: request("tarnel:demo:start", webApp).takes(demoStart).gives<DemoStartResult>(),
   DEMO_STOP: request("tarnel:demo:stop", webApp).takes(demoStop).gives<DemoStopResult>(),
   DEMO_STATUS: request("tarnel:demo:status", webApp).gives<DemoStatus>(),
   EVENT_DEMO_STATE: event<DemoStateEvent>()("tarnel:event:demoState"),
