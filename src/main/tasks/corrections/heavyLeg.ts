@@ -1,6 +1,5 @@
 // "Show me how": hands a failed job to the recorder of demonstrations.
 
-import type { DemoStartResult } from "../../../shared/channels/clinic/learning.ts";
 import { type OverlayState, withFlag } from "../../../shared/chrome/overlayState.ts";
 import type { CoreJobIdentity } from "../../../shared/runs/coreJobs.ts";
 import type { CorrectionContext } from "../../../shared/runs/failure.ts";
@@ -17,8 +16,6 @@ const TEACHING_OFF =
 const NO_RECORDER =
   "I couldn't start recording, so nothing was shown to me. Run the job again, and if it fails, press Show me how instead there.";
 
-type Refusal = Extract<DemoStartResult, { ok: false }>;
-
 /** With a generation, Cancel on the overlay leaves the recorder alone while it starts. */
 export async function heavyLeg(
   job: CoreJobIdentity,
@@ -26,19 +23,12 @@ export async function heavyLeg(
   paint: Panes["paint"],
   generation?: number,
 ): Promise<void> {
+  const refuse = (detail: string, headline = "I couldn't start recording"): void =>
+    void paint({ kind: "error", headline, detail, canRetry: false });
   const adapterId = resolveAdapterIdForPms(pmsId);
-  if (!adapterId) {
-    const detail = withFlag(NO_ADAPTER, reported);
-    paint({ kind: "error", headline: "I can't record this here", detail, canRetry: false });
-    return;
-  }
-  const refuse = (refusal: Refusal) =>
-    paint({ kind: "error", headline: "I couldn't start recording", detail: whyNot(refusal), canRetry: false });
+  if (!adapterId) return refuse(withFlag(NO_ADAPTER, reported), "I can't record this here");
   // The recorder would end the run on a call's card, which isn't the one that this pane is about.
-  if (isRunOnCallCard()) {
-    refuse({ ok: false, badMoment: true, error: "I'm in the middle of another job" });
-    return;
-  }
+  if (isRunOnCallCard()) return refuse(notNow("I'm in the middle of another job"));
   paint(gettingReady());
   const release = generation === undefined ? undefined : holdCorrectionOverlay(generation);
   const started = await startDemo({
@@ -48,13 +38,13 @@ export async function heavyLeg(
   }).finally(release);
   if (started.ok) return;
   log("correction", `recorder start refused: ${started.error}`);
-  refuse(started);
+  if (started.badMoment) refuse(notNow(started.error));
+  else refuse(started.consentRequired ? TEACHING_OFF : NO_RECORDER);
 }
 
 /** Whoever only came at a bad moment needn't run the job again, which could write a second time. */
-function whyNot({ consentRequired, badMoment, error }: Refusal): string {
-  if (badMoment) return `I couldn't start recording — ${error}. Open Corvane to show me the job later.`;
-  return consentRequired ? TEACHING_OFF : NO_RECORDER;
+function notNow(why: string): string {
+  return `I couldn't start recording — ${why}. Open Corvane to show me the job later.`;
 }
 
 function gettingReady(): OverlayState {
