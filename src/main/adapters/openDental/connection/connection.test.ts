@@ -108,6 +108,7 @@ describe("the one connection", () => {
     setCredentials("open-dental", { ...login, password: "wrong" });
     await expect(connection.ensureConnected()).rejects.toThrow("Access denied");
     setCredentials("open-dental", { ...login });
-    expect((await connection.ensureConnected()).name).toBe(login.database);
+    const database = await connection.ensureConnected();
+    expect(await database.rows("SELECT DATABASE() AS name")).toEqual([{ name: login.database }]);
   });
 });

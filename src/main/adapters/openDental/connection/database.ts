@@ -22,7 +22,6 @@ export interface Statements {
 export type Value = string | number | null;
 
 export interface Database extends Statements {
-  name: string;
   /**
    * All of the work or none of it, in one transaction, as far as the tables know transactions: many practices have some
    * that don't, so what must not stay is also deleted by the work itself. The clinic's workstations take turns, so that
@@ -70,7 +69,6 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
   const connections = pool.promise();
 
   return {
-    name: database,
     ...statementsOver((run) => borrow(connections, run)),
     write: async (work, repeatable = true) => {
       const elapsedMs = stopwatch();

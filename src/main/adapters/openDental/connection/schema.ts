@@ -79,21 +79,24 @@ export async function optionalSchemaAvailable(database: Database, schema: Schema
 }
 
 async function compareSchema(database: Database, schema: Schema): Promise<SchemaProbe> {
-  const tables = Object.keys(schema);
-  const available = new Map(tables.map((table) => [table, [] as string[]]));
-  if (tables.length > 0) {
-    const columns = await database.rows<{ tableName: string; columnName: string }>(
-      `SELECT TABLE_NAME AS tableName, COLUMN_NAME AS columnName FROM information_schema.columns
-       WHERE TABLE_SCHEMA = ? AND TABLE_NAME IN (${tables.map(() => "?").join(", ")})
-       ORDER BY TABLE_NAME, ORDINAL_POSITION`,
-      [database.name, ...tables],
-    );
-    for (const { tableName, columnName } of columns) available.get(tableName)?.push(columnName);
-  }
+  const available = await columnsOf(database, Object.keys(schema));
   const missing = Object.entries(schema).flatMap(([table, columns]) =>
     columns.filter((column) => !available.get(table)?.includes(column)).map((column) => ({ table, column })),
   );
   return { missing, available };
+}
+
+async function columnsOf(statements: Statements, tables: string[]): Promise<Map<string, string[]>> {
+  const found = new Map(tables.map((table) => [table, [] as string[]]));
+  if (tables.length === 0) return found;
+  const columns = await statements.rows<{ tableName: string; columnName: string }>(
+    `SELECT TABLE_NAME AS tableName, COLUMN_NAME AS columnName FROM information_schema.columns
+     WHERE TABLE_SCHEMA = DATABASE() AND TABLE_NAME IN (${tables.map(() => "?")})
+     ORDER BY TABLE_NAME, ORDINAL_POSITION`,
+    tables,
+  );
+  for (const { tableName, columnName } of columns) found.get(tableName)?.push(columnName);
+  return found;
 }
 
 /** Answers the new row's number. Of the `newer` columns it fills those that this Open Dental has. */
@@ -103,14 +106,9 @@ export async function insertRow(
   columns: Record<string, Value>,
   newer?: Record<string, Value>,
 ): Promise<string> {
-  const filled = { ...columns };
-  if (newer) {
-    const there = await statements.rows<{ name: string }>(
-      "SELECT COLUMN_NAME AS name FROM information_schema.columns WHERE TABLE_SCHEMA = DATABASE() AND TABLE_NAME = ?",
-      [table],
-    );
-    for (const { name } of there) if (name in newer) filled[name] = newer[name] ?? null;
-  }
+  const there = newer && (await columnsOf(statements, [table])).get(table);
+  const known = Object.entries(newer ?? {}).filter(([column]) => there?.includes(column));
+  const filled = { ...columns, ...Object.fromEntries(known) };
   return statements.insert(
     `INSERT INTO ${table} (${Object.keys(filled)}) VALUES (${Object.keys(filled).map(() => "?")})`,
     Object.values(filled),
