@@ -21,6 +21,14 @@ export async function findRecordOwner(statements: Statements, patientExternalId:
   return owner;
 }
 
+/** The patient's clinic. "0" for none, and where an older Open Dental knows no clinics. */
+export async function clinicOf(statements: Statements, patNum: string): Promise<string> {
+  const [patient] = await statements
+    .rows<{ ClinicNum: string }>("SELECT ClinicNum FROM patient WHERE PatNum = ?", [patNum])
+    .catch(ifRefused([]));
+  return patient?.ClinicNum ?? "0";
+}
+
 export class MergedChartError extends Error {
   override readonly name = "MergedChartError";
 }

@@ -20,8 +20,8 @@ export function rowOfId(id: string): string | null {
 }
 
 /** The number of another row that this one names; Open Dental writes 0 for none. */
-export function rowNumber(number: string | null): string | undefined {
-  return number === null || number === "0" ? undefined : number;
+export function rowNumber(number: string | null | undefined): string | undefined {
+  return !number || number === "0" ? undefined : number;
 }
 
 /** A DATE column's day; absent where Open Dental left it empty. */

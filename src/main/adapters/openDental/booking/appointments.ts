@@ -4,7 +4,7 @@ import { messageOf } from "../../../base/log.ts";
 import type { Database, Statements } from "../connection/database.ts";
 import { BrokenOffError, ifRefused } from "../connection/exchange.ts";
 import { insertRow } from "../connection/schema.ts";
-import { refuseMerged } from "../recordOwner.ts";
+import { clinicOf, refuseMerged } from "../recordOwner.ts";
 import { EMPTY_DATE, isRealDay, rowNumber, rowOfId, toWallClock } from "../values.ts";
 import { findOperatory, SEEN_BY } from "./operatories.ts";
 import { findProvider } from "./providers.ts";
@@ -60,7 +60,7 @@ export async function createAppointment(
         Op: room?.OperatoryNum ?? "0",
       },
       {
-        ClinicNum: rowNumber(room?.ClinicNum ?? null) ?? clinicNum,
+        ClinicNum: rowNumber(room?.ClinicNum) ?? clinicNum,
         DateTimeArrived: EMPTY_DATE,
         DateTimeSeated: EMPTY_DATE,
         DateTimeDismissed: EMPTY_DATE,
@@ -104,13 +104,6 @@ async function findBooking(
 /** One character for every five minutes. */
 function patternFor(minutes: number): string {
   return "X".repeat(Math.round(clamp(minutes, 10, 240) / 5));
-}
-
-async function clinicOf(statements: Statements, patNum: string): Promise<string> {
-  const [patient] = await statements
-    .rows<{ ClinicNum: string }>("SELECT ClinicNum FROM patient WHERE PatNum = ?", [patNum])
-    .catch(ifRefused([]));
-  return patient?.ClinicNum ?? "0";
 }
 
 const SIGNAL_APPOINTMENTS = 68;

@@ -42,7 +42,7 @@ async function fileWithVisit(
   if (!visit) return null;
   try {
     const { procNum, ...outcome } = await writeGroupNote(database, owner, visit, written);
-    const placed = { placement: "appointment-note", appointmentExternalId: visit.aptNum } as const;
+    const placed = { placement: "appointment-note", appointmentExternalId: visit.AptNum } as const;
     return { ok: true, externalId: `grp_${procNum}`, lane: "direct-db", ...placed, ...outcome };
   } catch (error) {
     // The note may stand with the visit already, and must not stand in two places; nor may a correction go into the

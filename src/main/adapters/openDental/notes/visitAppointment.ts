@@ -1,13 +1,14 @@
 import type { NotePayload } from "../../../../shared/records/writes.ts";
-import { localDay } from "../../../base/time/localDay.ts";
 import type { Statements } from "../connection/database.ts";
-import { encounterDateTime, pickVisitAppointment } from "../encounter.ts";
+import { pickVisitAppointment, toLocalYmd } from "../encounter.ts";
 import { fromWallClock, rowOfId } from "../values.ts";
 
 export interface VisitAppointment {
-  aptNum: string;
+  AptNum: string;
   /** "0" when the appointment has no provider. */
-  provNum: string;
+  ProvNum: string;
+  /** An older Open Dental knows no clinics. */
+  ClinicNum?: string;
 }
 
 type Visit = Pick<NotePayload, "encounterDate" | "appointmentExternalId" | "encounterStartsAt">;
@@ -19,18 +20,19 @@ export async function resolveVisitAppointment(
   { encounterDate, appointmentExternalId = "", encounterStartsAt }: Visit,
 ): Promise<VisitAppointment | null> {
   const appointments = (condition: string, value: string) =>
-    statements.rows<VisitAppointment & { startsAt: string }>(
-      `SELECT AptNum AS aptNum, AptDateTime AS startsAt, ProvNum AS provNum FROM appointment
-       WHERE PatNum = ? AND ${condition}`,
+    statements.rows<VisitAppointment & { AptDateTime: string }>(
+      `SELECT * FROM appointment WHERE PatNum = ? AND ${condition}`,
       [patNum, value],
     );
   const named = rowOfId(appointmentExternalId.replace(/^apt_/, ""));
   const [appointment] = named ? await appointments("AptNum = ?", named) : [];
   if (appointment) return appointment;
-  const day = localDay(encounterDateTime(encounterDate, encounterStartsAt).getTime());
-  const ofTheDay = await appointments("DATE(AptDateTime) = ? AND AptStatus IN (1, 2) ORDER BY AptDateTime", day);
+  const ofTheDay = await appointments(
+    "DATE(AptDateTime) = ? AND AptStatus IN (1, 2) ORDER BY AptDateTime",
+    toLocalYmd(encounterDate),
+  );
   const timed = ofTheDay.flatMap((visit) => {
-    const aptDateTime = fromWallClock(visit.startsAt);
+    const aptDateTime = fromWallClock(visit.AptDateTime);
     return aptDateTime ? [{ ...visit, aptDateTime }] : [];
   });
   return pickVisitAppointment(timed, encounterStartsAt);
