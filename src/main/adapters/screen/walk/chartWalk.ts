@@ -18,7 +18,7 @@ import { type PmsScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.t
 import { mintSettleRunId, runSettleFlow } from "../../../tasks/settle/settleFlow.ts";
 import type { ScreenPms } from "../screenPms.ts";
 import { type EngineWalk, runEngineWalk } from "./engineWalk.ts";
-import { type FailedWalk, failureOf, finishedWalk, untilRetry } from "./failedWalk.ts";
+import { type FailedWalk, finishedWalk, untilRetry } from "./failedWalk.ts";
 
 /** A pane that asks for something stays longer. */
 const LONG_PANE_MS = 5000;
@@ -43,7 +43,6 @@ export async function walkTodaysCharts(pms: ScreenPms, roster: Roster): Promise<
     try {
       let end = await walkOnce(pms, roster, screen, warmup);
       while (!Array.isArray(end)) {
-        if (pms.asksNobody) throw failureOf(pms, screen, end);
         await untilRetry(pms, screen, end);
         end = await walkOnce(pms, roster, screen, null);
       }

@@ -29,10 +29,11 @@ export interface FailedWalk extends EngineWalk {
   withoutCharts: boolean;
 }
 
-/** Shows why a walk failed until the person wants another try; rejects when they don't, or don't answer. */
+/** Shows why a walk failed until the person wants another try; rejects when they don't, don't answer or aren't asked. */
 export async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk): Promise<void> {
-  const words = wordFailure(pms, screen, failed);
-  const { headline, detail, note } = words;
+  const { headline, detail, note } = wordFailure(pms, screen, failed);
+  const failure = new Error(`${headline}\n\n${detail}`);
+  if (pms.asksNobody) throw failure;
   if (pms.coreJob && !failed.result.cancelled) {
     broadcast(IPC.EVENT_AUTOMATION_ERROR_REPORTED, {
       source: pms.descriptor.id,
@@ -63,16 +64,7 @@ export async function untilRetry(pms: ScreenPms, screen: PmsScreen, failed: Fail
     if (!correctionLadderOwnsOverlay()) repaintFailure();
     screen.leavePane(answered, "now");
   }
-  throw asError(words);
-}
-
-/** For whoever asks no person about it. */
-export function failureOf(pms: ScreenPms, screen: PmsScreen, failed: FailedWalk): Error {
-  return asError(wordFailure(pms, screen, failed));
-}
-
-function asError({ headline, detail }: FailureWords): Error {
-  return new Error(`${headline}\n\n${detail}`);
+  throw failure;
 }
 
 interface FailureWords {
