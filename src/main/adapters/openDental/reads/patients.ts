@@ -46,20 +46,17 @@ export async function searchPatients(
   query: string,
   { dob, limit = 25 }: { dob?: string; limit?: number } = {},
 ): Promise<PatientSummary[]> {
-  const find = (condition: string, patterns: string[], most: number) =>
-    database.rows<Pick<PatientRow, "PatNum" | "FName" | "LName" | "Birthdate">>(
-      `SELECT PatNum, FName, LName, Birthdate FROM patient WHERE ${condition} ${dob ? "AND Birthdate = ?" : ""}
-       ORDER BY LName, FName LIMIT ?`,
-      [...patterns, ...(dob ? [dob] : []), most],
-    );
-  const written = "CONVERT(CONCAT_WS(' ', FName, LName) USING utf8mb4)";
-  const found = await find(`${written} LIKE ?`, [`%${query}%`], limit);
+  const isWritten = "CONVERT(CONCAT_WS(' ', FName, LName) USING utf8mb4) LIKE ?";
+  const written = `%${query}%`;
+  // A quote alone has none, and mustn't find everybody.
   const sound = asHeard(query).trim();
-  if (sound && found.length < limit) {
-    const condition = `${written} NOT LIKE ? AND ${heardIn("FName", "LName")} LIKE ?`;
-    found.push(...(await find(condition, [`%${query}%`, `%${sound}%`], limit - found.length)));
-  }
-  return found.map(rowToPatientSummary);
+  const rows = await database.rows<Pick<PatientRow, "PatNum" | "FName" | "LName" | "Birthdate">>(
+    `SELECT PatNum, FName, LName, Birthdate FROM patient
+     WHERE (${isWritten} OR ${heardIn("FName", "LName")} LIKE ?) ${dob ? "AND Birthdate = ?" : ""}
+     ORDER BY ${isWritten} DESC, LName, FName LIMIT ?`,
+    [written, sound && `%${sound}%`, ...(dob ? [dob] : []), written, limit],
+  );
+  return rows.map(rowToPatientSummary);
 }
 
 /** How many active patients there are, and those who were last here. */
