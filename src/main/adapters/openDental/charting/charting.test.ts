@@ -213,19 +213,12 @@ describe("a procedure", () => {
     expect(await all("procedurelog", "*")).toEqual(before.slice(0, 1));
   });
 
-  it.each<Record<string, number>>([{ ProcFee: 850 }, { AptNum: 214 }])(
-    "that staff planned with %j is left alone by an existing one, and is the one that gets completed",
+  it.each<Record<string, number>>([{ SecUserNumEntry: 7, ProcFee: 850 }, { AptNum: 214 }])(
+    "that staff planned or scheduled (%j) is left alone by an existing one, and is the one that gets completed",
     async (planned) => {
-      await addRow(practice, "procedurelog", {
-        PatNum: 101,
-        CodeNum: 101,
-        ToothNum: "3",
-        ProcStatus: 1,
-        ProcDate: DAY,
-        SecUserNumEntry: 7,
-        ...planned,
-      });
-      const rows = () => all("procedurelog", "ProcNum, ProcStatus, ProcFee, AptNum");
+      const row = { PatNum: 101, CodeNum: 101, ToothNum: "3", ProcStatus: 1, ProcDate: DAY, ...planned };
+      await addRow(practice, "procedurelog", row);
+      const rows = () => all("procedurelog", "ProcNum, ProcStatus, ProcFee, AptNum, SecUserNumEntry");
       for (const expected of [[true, undefined], present]) {
         expect(outcomes(await push(crown()))).toEqual([expected]);
         expect(await rows()).toMatchObject([{ ProcStatus: 1, ...planned }, { ProcStatus: 3 }]);
