@@ -116,7 +116,7 @@ describe("a finding", () => {
   });
 
   it("is known by its surfaces as earlier charts have them, and a denture without its jaw", async () => {
-    await addProcedure({ CodeNum: 109, ToothNum: "3", Surf: "FDO", ProcStatus: 3 });
+    await addProcedure({ CodeNum: 109, ToothNum: "3", Surf: "FDBO", ProcStatus: 3 });
     await addProcedure({ CodeNum: 112, ProcStatus: 3 });
     const filling = { 3: filled("", "composite", "occlusal", "distal", "buccal") };
     expect(await push(filling, { upper: { type: "Complete denture" } })).toEqual([there, there]);
@@ -170,13 +170,16 @@ describe("a filling of three surfaces", () => {
     onTestFinished(async () => void (await chartBy(1)));
     await chartBy(2);
     const AptNum = await addVisit();
-    for (const CodeNum of [CODES.CMP2, CODES.SEAL])
-      await addProcedure({ ToothNum: "3", CodeNum, ProcStatus: 1, AptNum });
+    for (const CodeNum of [CODES.CMP2, CODES.SEAL, CODES.CMP2])
+      await addProcedure({ ToothNum: "3", CodeNum, ProcStatus: 1, ProcFee: 50, AptNum });
     const done = { 3: filled("completed", "composite", "mesial", "occlusal", "distal") };
     for (const outcome of ["status updated", "already present"]) expect(await push(done)).toEqual([outcome]);
-    expect(await all("procedurelog", "ProcNum, CodeNum, Surf, ProcStatus")).toMatchObject([
-      { CodeNum: CODES.CMP3, Surf: "MOD", ProcStatus: 2 },
-      { CodeNum: CODES.SEAL, Surf: "", ProcStatus: 1 },
+    // A second one may be of another surface.
+    const onVisit = { ProcFee: 50, AptNum };
+    expect(await all("procedurelog", "ProcNum, CodeNum, Surf, ProcStatus, ProcFee, AptNum")).toMatchObject([
+      { CodeNum: CODES.CMP2, Surf: "", ProcStatus: 1, ...onVisit },
+      { CodeNum: CODES.SEAL, Surf: "", ProcStatus: 1, ...onVisit },
+      { CodeNum: CODES.CMP3, Surf: "MOD", ProcStatus: 2, ...onVisit },
     ]);
   });
 
