@@ -66,11 +66,10 @@ export function findStanding(rows: ChartRow[], visit: Visit, item: ProcedureItem
 }
 
 function isSameWork(row: ChartRow, item: ProcedureItem): boolean {
-  const isSameCode = row.codeNum === String(item.codeNum);
   // Earlier charts have dentures without their jaw.
-  const isWithoutPlace = item.toothUni ? isSameCode && isOfWholeTooth(row) : !row.surf;
+  const isWithoutPlace = item.toothUni ? row.codeNum === String(item.codeNum) && isOfWholeTooth(row) : !row.surf;
   const isSamePlace = surfacesOf(row.surf) === surfacesOf(item.surf) || isWithoutPlace;
-  return isSamePlace && (isSameCode || standsFor(row.code, item.finding));
+  return isSamePlace && standsFor(row.code, item.finding);
 }
 
 const TREAT_AREA_SURFACE = 1;
