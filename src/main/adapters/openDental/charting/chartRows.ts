@@ -3,6 +3,7 @@ import { PROC_STATUS_EC, PROC_STATUS_EO, PROC_STATUS_TP, PROC_STATUS_TPI } from 
 import type { ChartedVisit } from "./chartedVisit.ts";
 import type { ProcedureCodeInfo } from "./plan/fittingCodes.ts";
 import type { ProcedureItem } from "./plan/planItems.ts";
+import { type CodeRow, codeOf } from "./practiceCodes.ts";
 
 /** A procedure of the chart, whoever wrote it. */
 export interface ChartRow {
@@ -32,11 +33,10 @@ export async function readRows(
   { toothUni, codeNum }: ProcedureItem,
 ): Promise<ChartRow[]> {
   // All columns, since an old Open Dental has no SecUserNumEntry. There a price counts as staff's.
-  const rows = await statements.rows<Omit<ChartRow & ProcedureCodeInfo, "code"> & { SecUserNumEntry?: string }>(
+  const rows = await statements.rows<Omit<ChartRow, "code"> & CodeRow & { SecUserNumEntry?: string }>(
     `SELECT pl.*, pl.ProcNum AS procNum, pl.CodeNum AS codeNum, pl.Surf AS surf, pl.ProcStatus AS status, pl.ProcDate AS day,
        pl.ProcFee AS fee, pl.AptNum AS aptNum, pl.DateTP AS plannedOn, pl.DateComplete AS completedOn,
-       pc.ProcCode AS procCode, COALESCE(pc.Descript, '') AS descript, COALESCE(pc.AbbrDesc, '') AS abbrDesc,
-       pc.ProcCat AS procCat, pc.TreatArea AS treatArea, pc.PaintType AS paintType
+       pc.ProcCode, pc.Descript, pc.AbbrDesc, pc.ProcCat, pc.TreatArea, pc.PaintType
      FROM procedurelog pl JOIN procedurecode pc ON pc.CodeNum = pl.CodeNum
      WHERE pl.PatNum = ? AND pl.ToothNum = ?
      ORDER BY pl.AptNum = ? DESC, pl.CodeNum = ? DESC, pl.ProcNum DESC`,
@@ -44,7 +44,7 @@ export async function readRows(
   );
   return rows.map((row) => ({
     ...row,
-    code: { ...row, codeNum: Number(row.codeNum) },
+    code: codeOf(row),
     status: AS_CHARTED[row.status] ?? row.status,
     isOurs: row.SecUserNumEntry === undefined ? !row.fee : row.SecUserNumEntry === "0",
   }));

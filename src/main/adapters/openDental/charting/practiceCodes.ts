@@ -2,20 +2,27 @@ import type { Statements } from "../connection/database.ts";
 import { ifRefused } from "../connection/exchange.ts";
 import type { ProcedureCodeInfo } from "./plan/fittingCodes.ts";
 
-type Row = { [Column in "CodeNum" | "ProcCode" | "Descript" | "AbbrDesc"]: string | null } & {
+export type CodeRow = { [Column in "CodeNum" | "ProcCode" | "Descript" | "AbbrDesc"]: string | null } & {
   [Column in "ProcCat" | "TreatArea" | "PaintType"]: unknown;
 };
 
 /** The practice's own list of procedures, as it is now and in the server's order. */
 export async function discoverProcedureCodes(statements: Statements): Promise<ProcedureCodeInfo[]> {
-  const rows = await statements.rows<Row>(
+  const rows = await statements.rows<CodeRow>(
     "SELECT CodeNum, ProcCode, Descript, AbbrDesc, ProcCat, TreatArea, PaintType FROM procedurecode",
   );
   // Practices hide what insurers no longer take.
   const hidden = await statements
     .rows<{ DefNum: string }>("SELECT DefNum FROM definition WHERE IsHidden = 1")
     .catch(ifRefused([]));
-  const codes = rows.map((row) => ({
+  const isHidden = ({ ProcCat }: CodeRow) => hidden.some(({ DefNum }) => DefNum === String(ProcCat));
+  const codes = rows.map((row) => ({ ...codeOf(row), isHidden: isHidden(row) }));
+  // A rounded number would chart another procedure; without the code the finding goes into the note.
+  return codes.filter(({ codeNum }) => Number.isSafeInteger(codeNum));
+}
+
+export function codeOf(row: CodeRow): ProcedureCodeInfo {
+  return {
     codeNum: Number(row.CodeNum),
     procCode: row.ProcCode ?? "",
     descript: row.Descript ?? "",
@@ -23,13 +30,10 @@ export async function discoverProcedureCodes(statements: Statements): Promise<Pr
     procCat: Number(row.ProcCat) || 0,
     treatArea: Number(row.TreatArea) || 0,
     paintType: Number(row.PaintType) || 0,
-    isHidden: hidden.some(({ DefNum }) => DefNum === String(row.ProcCat)),
-  }));
-  // A rounded number would chart another procedure; without the code the finding goes into the note.
-  return codes.filter(({ codeNum }) => Number.isSafeInteger(codeNum));
+  };
 }
 
-export interface DiagnosisDefs {
+interface DiagnosisDefs {
   caries?: number;
 }
 
