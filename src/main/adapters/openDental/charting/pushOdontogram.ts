@@ -42,8 +42,7 @@ export async function pushOdontogram(
   } as const;
 
   if (payload.previewOnly) {
-    const toCome = { ok: true, verified: false, detail: "appended to the note" };
-    const fallback = linesOfNote(plan).map((item) => outcomeOf(item, toCome));
+    const fallback = outcomesOfNote(plan, { ok: true, verified: false, detail: "appended to the note" });
     const planItems = plan.items.map(previewOf);
     return { ...result, ok: true, preview: true, written: [], fallback, verifiedAll: false, planItems };
   }
@@ -52,7 +51,7 @@ export async function pushOdontogram(
   if ("error" in visit) return nothingCharted("direct-db", visit.error);
   const { written, brokeOff } = await writeItems(database, visit, plan);
   const fallback = brokeOff
-    ? linesOfNote(plan).map((item) => outcomeOf(item, NOT_TRIED))
+    ? outcomesOfNote(plan, NOT_TRIED)
     : noteText
       ? await fileFallbackNote(database, plan, payload, noteText)
       : await emptyEarlierNote(database, plan, payload);
@@ -185,11 +184,7 @@ async function fileFallbackNote(
           : "note write failed — finding not recorded",
     }),
   );
-  return linesOfNote(plan).map((item) => outcomeOf(item, outcome));
-}
-
-function linesOfNote({ items }: OdontogramWritePlan): WritePlanItem[] {
-  return items.filter(({ kind }) => kind === "fallback-note");
+  return outcomesOfNote(plan, outcome);
 }
 
 /** What an earlier push of the chart had to note is no longer so. A chart that came empty says nothing of that. */
@@ -210,10 +205,14 @@ async function emptyEarlierNote(
   }
 }
 
-function outcomeOf(
-  { id, kind, sourceLabel }: WritePlanItem,
-  { ok, verified, detail }: Pick<WriteItemOutcome, "ok" | "verified" | "detail">,
-): WriteItemOutcome {
+type Outcome = Pick<WriteItemOutcome, "ok" | "verified" | "detail">;
+
+/** All findings of the note share its fate. */
+function outcomesOfNote({ items }: OdontogramWritePlan, outcome: Outcome): WriteItemOutcome[] {
+  return items.filter(({ kind }) => kind === "fallback-note").map((item) => outcomeOf(item, outcome));
+}
+
+function outcomeOf({ id, kind, sourceLabel }: WritePlanItem, { ok, verified, detail }: Outcome): WriteItemOutcome {
   return { id, kind, sourceLabel, ok, verified, ...(detail && { detail }) };
 }
 
