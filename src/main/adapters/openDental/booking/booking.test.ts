@@ -113,9 +113,9 @@ describe("the patient of a booking", () => {
   it("is added with a provider who is still there and the practice's billing type", async () => {
     await addRow(practice, "preference", { PrefName: "PracticeDefaultBillType", ValueString: "40" });
     await practice.change("UPDATE provider SET IsHidden = 1 WHERE ProvNum = 1", []);
-    const { externalId } = await person("Nadia/Petit");
-    const [row] = await practice.rows("SELECT PriProv, BillingType FROM patient WHERE PatNum = ?", [externalId]);
-    expect(row).toEqual({ PriProv: "2", BillingType: "40" });
+    const { externalId } = await person("Nadia/D\u2019Amours");
+    const [row] = await practice.rows("SELECT LName, PriProv, BillingType FROM patient WHERE PatNum = ?", [externalId]);
+    expect(row).toEqual({ LName: "D'Amours", PriProv: "2", BillingType: "40" });
     await practice.change("UPDATE provider SET IsHidden = 0 WHERE ProvNum = 1", []);
   });
 
@@ -326,7 +326,8 @@ describe("an appointment", () => {
 it.each(["MyISAM", "InnoDB"])("what the database can't hold whole leaves no %s row behind", async (engine) => {
   for (const table of ["patient", "appointment"]) await practice.change(`ALTER TABLE ${table} ENGINE = ${engine}`, []);
   const before = [await count("patient"), await count("appointment")];
-  await expect(ensurePatient(practice, { firstName: "Ann", lastName: "x".repeat(101) })).rejects.toThrow("whole");
+  const tooLong = { firstName: "Ann", lastName: "x".repeat(101), birthdate: "1990-01-01" };
+  await expect(ensurePatient(practice, tooLong)).rejects.toThrow("whole");
   const nobody = { patientExternalId: "9".repeat(20), startsAt: "2033-05-01 09:00:00" };
   await expect(createAppointment(practice, nobody)).rejects.toThrow("did not read back");
   expect([await count("patient"), await count("appointment")]).toEqual(before);
@@ -376,6 +377,15 @@ describe("moving an appointment", () => {
   ])("%s to %s is refused", async (id, start, error) => {
     expect(await move(id, start)).toEqual({ ok: false, error });
   });
+});
+
+it("a move that got no answer is never sent again, and may have been made", async () => {
+  const wire = await breakingWire(login, "COMMIT", "after");
+  const database = openDatabase(wire.login);
+  const moved = await updateAppointment(database, { externalId: "214", newStartsAt: "2033-07-05T10:00" });
+  expect(moved).toMatchObject({ ok: false, unsure: true });
+  await database.close();
+  wire.stop();
 });
 
 it("a booking and a move refresh the schedules that are open elsewhere", async () => {

@@ -5,7 +5,7 @@ import { asHeard, heardIn } from "../nameAsHeard.ts";
 import { refuseMerged } from "../recordOwner.ts";
 import { EMPTY_DATE, isRealDay, PAT_STATUS_DECEASED, PAT_STATUS_DELETED, rowNumber, rowOfId } from "../values.ts";
 import { findProvider } from "./providers.ts";
-import { type Alike, fits, type Known, whoIsMeant } from "./whoIsMeant.ts";
+import { type Alike, type Known, whoIsMeant } from "./whoIsMeant.ts";
 
 export interface PatientToBook {
   firstName: string;
@@ -92,7 +92,7 @@ async function addPatient(statements: Statements, asked: Asked): Promise<string>
     { BillingType: billing?.type ?? 0 },
   );
   const kept = await findAlike(statements, asked);
-  if (!kept.some((patient) => patient.PatNum === patNum && fits(patient, asked))) {
+  if (!kept.some(({ PatNum, hasName }) => PatNum === patNum && hasName)) {
     await statements.change("DELETE FROM patient WHERE PatNum = ?", [patNum]);
     throw new Error("ensurePatient: the database can't hold that name whole");
   }

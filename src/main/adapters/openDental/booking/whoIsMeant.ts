@@ -38,7 +38,7 @@ export function whoIsMeant(onFile: Alike[], known: Known): Alike | undefined {
 }
 
 /** Twin or not, the name and the birth date tell; the name alone where no birth date was given. */
-export function fits(patient: Alike, known: Known): boolean {
+function fits(patient: Alike, known: Known): boolean {
   return patient.hasName && ["same", "not given"].includes(compareBirthdates(patient, known));
 }
 

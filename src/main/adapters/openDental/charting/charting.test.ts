@@ -89,7 +89,9 @@ describe("a chart", () => {
     await push(leaving);
     for (const data of ["", "{}", "null"]) await push(gone, { data });
     expect(await note()).toEqual(planned);
-    for (const change of ["Note = CONCAT('No. ', Note)", "Signature = 'c2lnbmVk'"]) {
+    // The last is an earlier Tarnel's, which can't tell.
+    const unsealed = "Note = REGEXP_REPLACE(Note, ' #[0-9a-f]{6}', '')";
+    for (const change of ["Note = CONCAT('No. ', Note)", "Signature = 'c2lnbmVk'", unsealed]) {
       await practice.change(`UPDATE commlog SET ${change}`, []);
       expect(await push(gone)).toMatchObject({ ok: true, fallback: [] });
       expect(await note()).toEqual(planned);

@@ -140,8 +140,8 @@ describe("a note that stands with its visit", () => {
     const repeated = await push("A", { appointmentExternalId: later });
     expect(repeated).toMatchObject({ ok: true, deduped: true, verified: false, appointmentExternalId: later });
     expect(await all("procgroupitem", "*")).toHaveLength(1);
-    for (const body of ["a", "A", "A"]) expect(await push(body)).toMatchObject({ ok: true, verified: true });
-    expect(await bodies("procnote")).toEqual(["A", "Dentist: A", "a", "A"]);
+    for (const body of ["a?", "a.", "A", "A"]) expect(await push(body)).toMatchObject({ ok: true, verified: true });
+    expect(await bodies("procnote")).toEqual(["A", "Dentist: A", "a?", "a.", "A"]);
   });
 
   it("is taken off the appointment, where an earlier Tarnel's was completed with the visit", async () => {
