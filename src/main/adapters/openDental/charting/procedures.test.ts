@@ -154,14 +154,17 @@ describe("a filling of three surfaces", () => {
     }
   });
 
-  it("that was done lately leaves alone what is planned for this visit", async () => {
+  it.each([
+    ["was done lately", "completed", { ProcStatus: 2, ProcDate: IN_WINTER }, `completed on ${IN_WINTER} already`],
+    ["turns out to be an old one", "existing", { ProcStatus: 1, SecUserNumEntry: 0 }, "status updated"],
+  ])("that %s leaves alone what is planned for this visit", async (_, status, standing, outcome) => {
     const row = { ToothNum: "3", CodeNum: CODES.CMP3 };
-    await addProcedure({ ...row, Surf: "MOD", ProcStatus: 2, ProcDate: IN_WINTER });
+    await addProcedure({ ...row, Surf: "MOD", ...standing });
     await addProcedure({ ...row, Surf: "OBL", ProcStatus: 1, AptNum: await addVisit() });
-    const rows = await all("procedurelog", "*");
-    const done = { 3: filled("completed", "composite", "mesial", "occlusal", "distal") };
-    expect(await push(done)).toEqual([`completed on ${IN_WINTER} already`]);
-    expect(await all("procedurelog", "*")).toEqual(rows);
+    const [found, planned] = await all("procedurelog", "*");
+    expect(await push({ 3: filled(status, "composite", "mesial", "occlusal", "distal") })).toEqual([outcome]);
+    const charted = outcome === "status updated" ? expect.objectContaining({ ProcStatus: 3 }) : found;
+    expect(await all("procedurelog", "*")).toEqual([charted, planned]);
   });
 
   it("is the planned one also where the practice charts its codes by tooth, and a plan names no surfaces", async () => {
@@ -256,8 +259,11 @@ describe("work that is done", () => {
   });
 
   it("stays off the claims that staff took it off", async () => {
-    await addProcedure({ CodeNum: 101, ToothNum: "3", ProcStatus: 2 });
-    expect(await push({ 3: flagged("completed", "crown") })).toEqual(["already present"]);
+    const crown = { CodeNum: 101, ProcStatus: 2 };
+    await addProcedure({ ...crown, ToothNum: "3" });
+    await addProcedure({ ...crown, ToothNum: "5", ProcDate: IN_WINTER, SecUserNumEntry: 0 });
+    const crowned = flagged("completed", "crown");
+    expect(await push({ 3: crowned, 5: crowned })).toEqual(["already present", `completed on ${IN_WINTER} already`]);
     expect(await estimates()).toEqual([]);
   });
 
