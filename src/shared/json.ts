@@ -5,15 +5,17 @@ export function isJsonObject(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+type Reviver = Parameters<typeof JSON.parse>[1];
+
 /** Throws when the text is no JSON. The byte order mark that tools of Windows put first is no damage. */
-export function jsonIn(text: string): unknown {
-  return JSON.parse(text.replace(/^\uFEFF/, ""));
+export function jsonIn(text: string, reviver?: Reviver): unknown {
+  return JSON.parse(text.replace(/^\uFEFF/, ""), reviver);
 }
 
 /** Undefined when the text is no JSON. */
-export function parseJson(text: string): unknown {
+export function parseJson(text: string, reviver?: Reviver): unknown {
   try {
-    return jsonIn(text);
+    return jsonIn(text, reviver);
   } catch {
     return undefined;
   }

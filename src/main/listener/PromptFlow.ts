@@ -76,8 +76,8 @@ export class PromptFlow {
   }
 
   /**
-   * Nobody can decline what is asked behind the lock. The caller looks before the detector decides, which else starts a
-   * visit whose countdown is over. Whether a prompt has gone.
+   * Nobody can decline what is asked behind the lock. The caller looks before the detector decides: that would still start
+   * a visit whose countdown is over. Answers whether a prompt has gone.
    */
   giveWayToLock(): boolean {
     if (!this.#active || !screenIsLocked()) return false;

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { isJsonObject } from "../../../shared/json.ts";
+import { isJsonObject, parseJson } from "../../../shared/json.ts";
 
 /** One loose JSON row as the engine wrote it: every field may be missing or of any type. */
 export type EngineRow = Record<string, unknown>;
@@ -26,15 +26,10 @@ export function parseJsonLines(text: string): unknown[] {
  * become the text that was written.
  */
 export function parseEngineJson(text: string): unknown {
-  const withAllDigits = (_key: string, value: unknown, written?: { source?: string }) => {
+  return parseJson(text, (_key: string, value: unknown, written?: { source?: string }) => {
     const isRounded = Number.isInteger(value) && !Number.isSafeInteger(value);
     return isRounded ? (written?.source ?? value) : value;
-  };
-  try {
-    return JSON.parse(text.trim(), withAllDigits);
-  } catch {
-    return undefined;
-  }
+  });
 }
 
 /** A field's text without the blanks around it; a number as text, and nothing for anything else. */
