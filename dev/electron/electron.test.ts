@@ -1,12 +1,17 @@
 import { once } from "node:events";
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
+import { createRequire } from "node:module";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { app, BrowserWindow, ipcMain, protocol, session, type WebPreferences } from "electron";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { PATIENCE_MS } from "../../test/patience.ts";
+
+// The module that the stand-in itself has, and not a second one.
+const { screenPicture }: typeof import("./desk/picture.ts") = createRequire(import.meta.url)("./desk/picture.ts");
 
 const home = mkdtempSync(join(tmpdir(), "electron-"));
 const seen: { url: string; mark: string | undefined }[] = [];
@@ -193,6 +198,20 @@ test("zoom is shared by the windows of one host, unless a window keeps out of it
   Object.assign(windows[0].webContents, { zoom: 2 });
   const widths = () => Promise.all(windows.map((window) => inPage(window, "innerWidth")));
   await expect.poll(widths).toEqual([400, 400, 800, 800]);
+});
+
+test("the screen can be seen also while a page changes its process", async () => {
+  const window = await openWindow(origin);
+  const pictures: Promise<Buffer>[] = [];
+  for (const address of Array(5).fill([foreign, origin]).flat()) {
+    const loaded = window.loadURL(address);
+    while (window.webContents.isLoadingMainFrame()) {
+      pictures.push(screenPicture());
+      await pause(5);
+    }
+    await loaded;
+  }
+  await Promise.all(pictures);
 });
 
 test("permissions are the handler's to give", async () => {
