@@ -104,6 +104,8 @@ it("the settings window shows the connection without its password, tries another
   await settings.getByText("Not connected.").waitFor();
   const refused = await refusal(page, () => window.corvaneTarnel.listPatients("open-dental"));
   expect(refused).toBe("No Open Dental credentials saved. Open Tarnel → File → Settings to configure.");
+  // The menu is there under that name.
+  await program.order({ menu: "File" });
 
   const kept = readFileSync(join(program.userData, "settings.json"), "utf8");
   for (const secret of [login.password, "wrong-password"]) expect(program.output + kept).not.toContain(secret);

@@ -8,7 +8,7 @@ export function setApplicationMenu(): void {
   Menu.setApplicationMenu(
     Menu.buildFromTemplate([
       {
-        label: "Tarnel",
+        label: "File",
         submenu: [
           { label: "Settings…", accelerator: "CommandOrControl+,", click: openSettingsWindow },
           { type: "separator" },
