@@ -17,7 +17,7 @@ export interface ChartRow {
   aptNum: string;
   /** Empty as Open Dental leaves dates empty, like the next. */
   plannedOn: string;
-  /** Stays when the row is deleted. */
+  /** Stays when the row is deleted, unless that happens on the same day. */
   completedOn: string;
   /** Entered by a program, and by nobody of the staff. */
   isOurs: boolean;

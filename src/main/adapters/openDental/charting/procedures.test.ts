@@ -37,14 +37,13 @@ const filled = (status: string, material: string, ...surfaces: string[]) => ({
 const all = (table: string, columns: string) => practice.runAsGiven(`SELECT ${columns} FROM ${table} ORDER BY 1`);
 const addVisit = async (rest = {}) =>
   Number(await addRow(practice, "appointment", { PatNum: 101, AptDateTime: `${DAY} 09:00`, AptStatus: 1, ...rest }));
-/** As staff enter it. */
-const addProcedure = async (row: object) =>
-  Number(await addRow(practice, "procedurelog", { PatNum: 101, ProcDate: DAY, SecUserNumEntry: 7, ...row }));
+const BY_STAFF = { PatNum: 101, ProcDate: DAY, DateTP: DAY, SecUserNumEntry: 7 };
+const addProcedure = async (row: object) => Number(await addRow(practice, "procedurelog", { ...BY_STAFF, ...row }));
 
 describe("a finding", () => {
   const there = "already present";
   const refused = (detail: string) => ({ ok: false, detail });
-  const ours = { SecUserNumEntry: 0 };
+  const ours = { SecUserNumEntry: 0, DateTP: "0001-01-01" };
 
   it.each([
     ["planned", "a plan", 1, { ProcDate: LAST_YEAR }, there],
@@ -71,8 +70,9 @@ describe("a finding", () => {
       { DateTP: LAST_YEAR, DateComplete: DAY },
       refused("deleted in Open Dental, so not added again"),
     ],
+    ["completed", "ours, deleted on its day", 6, ours, refused("deleted in Open Dental, so not added again")],
     ["completed", "a deleted plan", 6, { DateTP: DAY }, "added"],
-    ["completed", "an old crown, deleted", 6, {}, "added"],
+    ["completed", "an old crown of ours, deleted", 6, { ...ours, ProcFee: 0 }, "added"],
     ["completed", "earlier work, deleted", 6, { ProcDate: IN_WINTER, DateComplete: IN_WINTER }, "added"],
     ["existing", "the same", 3, { ProcDate: LAST_YEAR }, there],
     ["existing", "another dentist's work", 4, { ProcDate: NEXT_WEEK }, there],
