@@ -43,7 +43,8 @@ const addProcedure = async (row: object) => Number(await addRow(practice, "proce
 describe("a finding", () => {
   const there = "already present";
   const refused = (detail: string) => ({ ok: false, detail });
-  const ours = { SecUserNumEntry: 0, DateTP: "0001-01-01" };
+  const charted = { DateTP: "0001-01-01" };
+  const ours = { SecUserNumEntry: 0, ...charted };
 
   it.each([
     ["planned", "a plan", 1, { ProcDate: LAST_YEAR }, there],
@@ -53,6 +54,7 @@ describe("a finding", () => {
     ["planned", "its plan, carried out at once", 2, { ...ours, DateTP: DAY }, `completed on ${DAY} already`],
     ["planned", "another visit's work of that day", 2, { ...ours, AptNum: 5 }, `completed on ${DAY} already`],
     ["planned", "what was charted as completed", 2, ours, refused("already completed in Open Dental")],
+    ["planned", "staff's plan, charted as completed", 2, charted, refused("already completed in Open Dental")],
     ["planned", "earlier work", 2, { ProcDate: IN_WINTER }, "added"],
     ["planned", "an old crown", 3, {}, "added"],
     ["planned", "the old crown of the same chart", 3, ours, "added"],
