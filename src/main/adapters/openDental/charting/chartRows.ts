@@ -1,5 +1,5 @@
 import type { Statements } from "../connection/database.ts";
-import { PROC_STATUS_EC, PROC_STATUS_EO, PROC_STATUS_TP, PROC_STATUS_TPI } from "../procStatus.ts";
+import { PROC_STATUS_TPI } from "../procStatus.ts";
 import type { ChartedVisit } from "./chartedVisit.ts";
 import type { ProcedureCodeInfo } from "./plan/fittingCodes.ts";
 import type { ProcedureItem } from "./plan/planItems.ts";
@@ -23,9 +23,6 @@ export interface ChartRow {
   isOurs: boolean;
 }
 
-/** Open Dental also knows where work was done, and which treatment plan is the active one. */
-const AS_CHARTED: Record<number, number> = { [PROC_STATUS_EO]: PROC_STATUS_EC, [PROC_STATUS_TPI]: PROC_STATUS_TP };
-
 /** All that the chart has on the finding's tooth; for a denture, all that is on no tooth. */
 export async function readRows(
   statements: Statements,
@@ -39,13 +36,12 @@ export async function readRows(
        pc.ProcCode, pc.Descript, pc.AbbrDesc, pc.ProcCat, pc.TreatArea, pc.PaintType
      FROM procedurelog pl JOIN procedurecode pc ON pc.CodeNum = pl.CodeNum
      WHERE pl.PatNum = ? AND pl.ToothNum = ?
-     ORDER BY pl.AptNum = ? DESC, pl.CodeNum = ? DESC, pl.ProcNum DESC`,
+     ORDER BY pl.AptNum = ? DESC, pl.ProcStatus = ${PROC_STATUS_TPI}, pl.CodeNum = ? DESC, pl.ProcNum DESC`,
     [patNum, String(toothUni ?? ""), aptNum ?? null, codeNum],
   );
   return rows.map((row) => ({
     ...row,
     code: codeOf(row),
-    status: AS_CHARTED[row.status] ?? row.status,
     isOurs: row.SecUserNumEntry === undefined ? !row.fee : row.SecUserNumEntry === "0",
   }));
 }

@@ -95,6 +95,24 @@ describe("a finding", () => {
     expect(await all("procedurelog", "*")).toEqual(rows);
   });
 
+  it("that is completed again leaves alone what else was offered before it was first done", async () => {
+    const crown = { CodeNum: METAL, ToothNum: "3" };
+    const plan = (ProcStatus: number, DateTP: string) => addProcedure({ ...crown, ProcStatus, DateTP });
+    const nextVisit = async () => {
+      await practice.change("UPDATE procedurelog SET ProcDate = ? WHERE ProcStatus = 2", [IN_WINTER]);
+      return push({ 3: flagged("completed", "crown") });
+    };
+    await plan(1, LAST_YEAR);
+    await plan(8, LAST_YEAR);
+    expect(await nextVisit()).toEqual(["status updated"]);
+    expect(await nextVisit()).toEqual([`completed on ${IN_WINTER} already`]);
+    // A younger one is for new work, and one of the active treatment plan may be.
+    await plan(8, DAY);
+    expect(await nextVisit()).toEqual(["status updated"]);
+    await plan(1, LAST_YEAR);
+    expect(await nextVisit()).toEqual(["status updated"]);
+  });
+
   it("that is a condition is charted anew each day", async () => {
     const caries = { 8: filled("", "caries", "buccal") };
     for (const ProcStatus of [2, 7])
