@@ -155,6 +155,8 @@ describe("a filling of three surfaces", () => {
     ["planned CMP2 L, planned SEAL O", "planned CMP2 L, planned SEAL O, done CMP3 MOD"],
     // Staff set the visit complete before its chart came.
     ["done CMP2 MO", "done CMP2 MO"],
+    // Its surfaces were corrected after an earlier push.
+    ["done CMP2 MO, planned CMP3 MOD", "done CMP2 MO, planned CMP3 MOD"],
   ])("is billed once: the visit had %s, and has %s", async (before, after) => {
     const AptNum = await addVisit();
     for (const [state = "", code = "", Surf] of before.split(", ").map((row) => row.split(" "))) {

@@ -27,11 +27,11 @@ const WHAT_STANDS: Record<number, Line[]> = {
   [PROC_STATUS_C]: [
     { row: wasCompletedThatDay, means: "stands" },
     { row: wasDeletedThatDay, means: { refusal: "deleted in Open Dental, so not added again" } },
+    { otherFilling: true, row: wasCompletedThatDay, means: { refusal: "completed in Open Dental as another filling" } },
     { row: wasPlannedByThen, means: "becomes it" },
     { row: wasChartedOtherwise, means: "becomes it" },
     // A crown is charted as completed when it is prepared, and again when it is seated.
     { row: wasCompletedLately, means: "stands" },
-    { otherFilling: true, row: wasCompletedThatDay, means: { refusal: "completed in Open Dental as another filling" } },
     { otherFilling: true, row: isPlannedForVisit, means: "becomes it" },
   ],
   // Never another day's plan: that is the new crown for the old one.
