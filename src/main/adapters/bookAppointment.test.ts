@@ -107,6 +107,7 @@ it.each(["Gordon Pike", "Pike, Gordon", "Gordon Cole", ""])(
 
 const unsure = { success: false, detail: expect.stringContaining("Check the schedule") };
 it.each([
+  ["before", "FROM patientlink", "information_schema", { success: true }, ["103"], 0],
   ["after", "COMMIT", "INSERT INTO appointment", { success: true }, ["103"], 0],
   ["for good after", "COMMIT", "SET Guarantor", { detail: "Booked on screen." }, [], 1],
   ["for good after", "GET_LOCK", "SET Guarantor", { detail: "Booked on screen." }, [], 1],

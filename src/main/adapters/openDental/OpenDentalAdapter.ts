@@ -24,6 +24,7 @@ import { type EnsurePatientResult, ensurePatient, type PatientToBook } from "./b
 import type { OdontogramWritePlan } from "./charting/plan/writePlan.ts";
 import { compileOdontogramPlan, pushOdontogram, verifyPlanItemsPresent } from "./charting/pushOdontogram.ts";
 import type { GivenChange } from "./connection/asGiven.ts";
+import { BrokenOffError } from "./connection/exchange.ts";
 import { PracticeConnection, testConnection } from "./connection/PracticeConnection.ts";
 import { type CommlogNoteCheck, verifyCommlogNote } from "./notes/commlog.ts";
 import { pushNote } from "./notes/pushNote.ts";
@@ -145,8 +146,13 @@ export class OpenDentalAdapter implements PMSAdapter {
     return updateAppointment(await this.#database(), change);
   }
 
+  /** A connection that was lost while idle gives no answer, and the next one does. */
   async refuseMerged(patientExternalId: string): Promise<void> {
-    return refuseMerged(await this.#database(), patientExternalId);
+    const database = await this.#database();
+    await refuseMerged(database, patientExternalId).catch((error) => {
+      if (error instanceof BrokenOffError) return refuseMerged(database, patientExternalId);
+      throw error;
+    });
   }
 
   async pushNote(patientExternalId: string, note: NotePayload): Promise<PushNoteResult> {
