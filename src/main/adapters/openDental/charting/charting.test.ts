@@ -4,6 +4,7 @@ import type { DatabaseLogin } from "../../../../../dev/practice/database/server.
 import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
 import type { OdontogramPayload, OdontogramPushResult } from "../../../../shared/records/writes.ts";
 import { type Database, openDatabase } from "../connection/database.ts";
+import { pushNote } from "../notes/pushNote.ts";
 import { compileOdontogramPlan, pushOdontogram, verifyPlanItemsPresent } from "./pushOdontogram.ts";
 
 const DAY = "2033-05-02";
@@ -104,6 +105,13 @@ describe("a chart", () => {
     }
     await push(leaving);
     expect(await note()).toEqual(planned);
+  });
+
+  it("leaves alone a note that the web app itself pushed for the chart", async () => {
+    const { encounterDate, source } = payload({});
+    await pushNote(practice, "101", { encounterDate, source, lane: "chart", body: "Seen." });
+    await push(crown());
+    expect(await all("commlog", "Note")).toEqual([{ Note: expect.stringMatching(/^Seen\./) }]);
   });
 
   it("with all kinds of findings in all states changes nothing when it comes again, and little at the next visit", async () => {
