@@ -144,6 +144,20 @@ describe("a note that stands with its visit", () => {
     expect(await bodies("procnote")).toEqual(["A", "Dentist: A", "a?", "a.", "A"]);
   });
 
+  it("keeps in sight what staff added below when its text is corrected", async () => {
+    await addVisit("09:00");
+    await push("A");
+    await practice.change(
+      `INSERT INTO procnote (PatNum, ProcNum, UserNum, Note)
+       SELECT PatNum, ProcNum, 7, CONCAT(REPLACE(Note, '\n', '\r\n'), '\r\nRx amoxicillin') FROM procnote`,
+      [],
+    );
+    for (const body of ["A", "B", "C", "C"]) expect(await push(body)).toMatchObject({ deduped: true, verified: true });
+    const texts = (await all("procnote", "ProcNoteNum, Note")).map(({ Note }) => Note);
+    const added = "\n\n[corvane-id:s1-note]\r\nRx amoxicillin";
+    expect(texts.slice(2)).toEqual([`B${added}`, `C${added}`]);
+  });
+
   it("is taken off the appointment, where an earlier Tarnel's was completed with the visit", async () => {
     const visit = await addVisit("09:00");
     await push("A");
