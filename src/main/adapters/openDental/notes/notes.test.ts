@@ -292,6 +292,16 @@ describe("the communication log", () => {
     expect((await bodies("commlog")).slice(1)).toEqual(["C"]);
   });
 
+  it.each([
+    ["untouched", "Note = Note"],
+    ["saved by staff, so that Open Dental lost the signs", "Note = REGEXP_REPLACE(Note, '[✗😀]', '\ufffd')"],
+  ])("corrects a mere sign in an entry %s", async (_, change) => {
+    const first = await push("✗ 😀");
+    await asStaff(change);
+    for (const _ of "12") expect(await push("✓ 😀")).toEqual({ ...first, deduped: true });
+    expect(await bodies("commlog")).toEqual(["✓ 😀"]);
+  });
+
   it("has a text once that staff and the web app corrected alike", async () => {
     const first = await push("Tooth 26");
     await asStaff("Note = REPLACE(Note, '26', '36')");
