@@ -43,11 +43,15 @@ function compare(asked: Name, shown: Name): "same" | "cut short" | "another's" {
   return missing.length > 0 && added.length === 0 ? "another's" : "cut short";
 }
 
-/** The parts of a name's words that stand whole in the other one. Of a double last name, half is enough. */
+/**
+ * The parts of a name's words that stand whole in the other one: "Jean-Pierre St-Onge" holds no "St-Pierre". Of a double
+ * last name, half is enough.
+ */
 function wholeWordsIn(other: Name, name: Name): string[] {
   const [last = [], half = []] = [name.at(-1), other.at(-1)];
   const isHalved = half.every((part) => last.includes(part)) && !FIRST_HALVES.includes(last[0] ?? "");
-  const isThere = (word: string[]) => word.every((part) => other.flat().includes(part)) || (word === last && isHalved);
+  const row = ` ${other.flat().join(" ")} `;
+  const isThere = (word: string[]) => row.includes(` ${word.join(" ")} `) || (word === last && isHalved);
   return name.filter(isThere).flat().filter(isLong);
 }
 

@@ -84,6 +84,7 @@ describe("whose chart it is", () => {
     ["Jean Roy", "Roy, Jean-Pierre", "mismatch", "perhaps another's"],
     ["ROY JEAN", "Jean-Pierre Roy", "mismatch", "perhaps another's"],
     ["ROY JEAN-PIERRE", "Roy, Pierre", "mismatch", "perhaps another's"],
+    ["Jean St-Pierre", "Jean-Pierre St-Onge", "mismatch", "perhaps another's"],
     ["Marie Eve Tremblay", "Tremblay, Marie-Ève", "match", "theirs"],
     ["Marie-Ève Tremblay", "TREMBLAY, MARIE EVE", "match", "theirs"],
     ["Marie-È Tremblay", "Marie-Ève Tremblay", "match", "theirs"],
