@@ -1,21 +1,6 @@
 // The days that a date on screen may mean, in English or in French.
 import { withoutAccents } from "../../../base/texts/withoutAccents.ts";
-
-/** Without their accents. */
-const MONTH_WORDS = [
-  "january jan janvier janv",
-  "february feb fevrier fevr",
-  "march mar mars",
-  "april apr avril avr",
-  "may mai",
-  "june jun juin",
-  "july jul juillet juil",
-  "august aug aout",
-  "september sep sept septembre",
-  "october oct octobre",
-  "november nov novembre",
-  "december dec decembre",
-].map((words) => words.split(" "));
+import { monthNamed } from "../../../base/time/monthWords.ts";
 
 const YEAR_FIRST = /(?<!\d)(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?!\d)/;
 const YEAR_LAST = /(?<!\d)(\d{1,2})[-/.](\d{1,2})[-/.](\d{4})(?!\d)/;
@@ -36,8 +21,8 @@ export function perioDateReadings(text: string): string[] {
 
   const plain = withoutAccents(text).toLowerCase();
   for (const { groups = {} } of WITH_MONTH_WORD.flatMap((form) => [...plain.matchAll(form)])) {
-    const named = MONTH_WORDS.findIndex((words) => words.includes(groups.word ?? "")) + 1;
-    if (named > 0) return realDay(Number(groups.year), named, Number(groups.day));
+    const month = monthNamed(groups.word ?? "");
+    if (month > 0) return realDay(Number(groups.year), month, Number(groups.day));
   }
   return [];
 }
