@@ -6,7 +6,7 @@ import { canSmokeTest, smokeTestAdapterById } from "../../adapters/connection/sm
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { pause } from "../../base/time/timing.ts";
 import { MAX_CHECKS, RETRY_MS, whyBusy } from "../quietMoment.ts";
-import { isOverruledOnScreen, type PreparedFix, queueFixOutcome, type SettableFix, withFix } from "./fixes.ts";
+import { inTurn, isOverruledOnScreen, type PreparedFix, queueFixOutcome, type SettableFix, withFix } from "./fixes.ts";
 import { validateRecipe } from "./recipe.ts";
 
 /** A test that failed with such words says nothing of the fix. */
@@ -40,7 +40,9 @@ export async function applyRecipe(recipeJson: string): Promise<ApplyRecipeResult
     );
   }
   for (let checks = 1; ; checks += 1) {
-    const end = await withFix(fix, (prepared) => tryFix(fix, prepared, adapterId, pms_id));
+    // To prepare it once more starts the engine. It asks in turn, or another fix's test would pass for a visit.
+    const busy = checks > 1 && (await inTurn(async () => whyBusy()));
+    const end = busy || (await withFix(fix, (prepared) => tryFix(fix, prepared, adapterId, pms_id)));
     if (typeof end !== "string") return end;
     if (checks === MAX_CHECKS) return notInForce(`apply failed: ${end}`);
     await pause(RETRY_MS);

@@ -20,7 +20,7 @@ export interface PreparedFix {
   settle?(): void;
 }
 
-const inTurn = oneAtATime();
+export const inTurn = oneAtATime();
 
 /**
  * Nothing is set yet when the work begins. It gets a reason instead of a fix when there would be no way back. One at a time,

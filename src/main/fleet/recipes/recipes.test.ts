@@ -10,6 +10,7 @@ import { wish } from "../../../../dev/practice/engine/wishes.ts";
 import { adapterRegistry } from "../../adapters/registry.ts";
 import { walkTodaysCharts } from "../../adapters/screen/walk/chartWalk.ts";
 import { userDataPath } from "../../base/files/folders.ts";
+import { pause } from "../../base/time/timing.ts";
 import {
   clearRuntimeOverrides,
   getRuntimeEnvOverrides,
@@ -21,7 +22,7 @@ import { useDesktop } from "../../platform/desktop.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import { takeRole } from "../../webApp/windows.ts";
 import { applyRecipe } from "./applyRecipe.ts";
-import { getClinicOverride, probeUiaCoverage } from "./clinicConfig.ts";
+import { getClinicOverride, probeUiaCoverage, setClinicOverride } from "./clinicConfig.ts";
 import { takeBackUnfinishedTrial } from "./fixes.ts";
 import { type Recipe, validateRecipe } from "./recipe.ts";
 import { listShareableRecipes, readRecipe, storeRecipe } from "./store.ts";
@@ -35,6 +36,7 @@ vi.mock("electron", () => ({
 vi.mock("../../adapters/screen/walk/chartWalk.ts");
 vi.mock("../../watchtower/fleetQueue.ts");
 vi.mock("../../overlay/side/liveCall.ts", { spy: true });
+vi.mock("./clinicConfig.ts", { spy: true });
 
 const home = testEngine();
 const KNOB = "CORVANE_MOUSE_SPEED_MULT";
@@ -147,6 +149,25 @@ describe("applying a recipe", () => {
     const refused = apply({});
     await vi.advanceTimersByTimeAsync(10 * 60_000);
     expect([await refused, walk.mock.calls]).toEqual([{ ...NOT_IN_FORCE, detail: `apply failed: ${why}` }, []]);
+  });
+
+  it("starts the engine once for each of two that have to wait, and tries both after the visit", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    const call = vi.mocked(isLiveCallOverlayActive).mockReturnValue(true);
+    vi.mocked(getClinicOverride).mockResolvedValue(null);
+    vi.mocked(setClinicOverride).mockResolvedValue({ ok: true, detail: "" });
+    walk.mockImplementation(async () => {
+      overlayShows("question");
+      await pause(10 * 60_000);
+      overlayIsUp = false;
+      return [];
+    });
+    const both = Promise.all([apply(override({})), apply(override({}, "dentrix"))]);
+    await vi.advanceTimersByTimeAsync(8.5 * 60_000);
+    expect(getClinicOverride).toHaveBeenCalledTimes(2);
+    call.mockReturnValue(false);
+    await vi.advanceTimersByTimeAsync(30 * 60_000);
+    expect(await both).toMatchObject([{ verified: true }, { verified: true }]);
   });
 
   it("takes one at a time, so that two that fail leave the knob as it was", async () => {
