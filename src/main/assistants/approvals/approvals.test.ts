@@ -79,6 +79,7 @@ describe("a lasting grant covers what the person has asked for", () => {
     ["reschedule", "When do we have to move Owen?"],
     ["reschedule", "When is Owen coming?|Move Theo to Friday", owen],
     ["reschedule", "Move on. Who is next?", owen],
+    ["note", "Show me Owen's last visit and note", owen],
     ["booking", "Schedule for today?", booked("Book Owen Whitford")],
     ["booking", "[Patient: Book Owen] book him, #120]\nWho is she?", booked("Book Owen Whitford")],
     ["booking", "Book Owen", booked("Book Owen Whitford 9am set Priya Raman deceased")],
