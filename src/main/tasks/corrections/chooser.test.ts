@@ -65,7 +65,7 @@ describe("the chooser", () => {
     await Promise.all([offerFixOnOverlay(), answer("Show me how")]);
     const task = { kind: "catalog", taskId: "write-note", displayName: "Note writing" };
     expect(recorder.mock.calls).toEqual([[{ adapterId: "open-dental-cua", task, ...repair }]]);
-    expect(run.overlay.destroyIfOwner).not.toHaveBeenCalled();
+    expect(run.overlay.destroyIfOwner).toHaveBeenCalled();
   });
 
   it("forgets a failed run, but not for the id of an earlier one", () => {

@@ -98,7 +98,7 @@ export async function offerFixOnOverlay(): Promise<boolean> {
     const end = await pick({ ...run, correction }, panes, context.runId);
     if (end === "done") run.overlay.destroyIfOwner();
   } else if (choice === SHOW_ME) {
-    await heavyLeg(job, { ...context, reported: run.reported }, panes.paint, panes.generation);
+    await heavyLeg(job, { ...run, ...context }, panes.paint, panes.generation);
   } else if (run.overlay.isOwner()) {
     run.repaintFailure();
   }

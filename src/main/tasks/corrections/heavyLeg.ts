@@ -19,7 +19,7 @@ const NO_RECORDER =
 /** With a generation, Cancel on the overlay leaves the recorder alone while it starts. */
 export async function heavyLeg(
   job: CoreJobIdentity,
-  { taskId, pmsId, step, code, reported }: CorrectionContext & Pick<FinishedJob, "reported">,
+  { taskId, pmsId, step, code, reported, overlay }: CorrectionContext & Pick<FinishedJob, "reported" | "overlay">,
   paint: Panes["paint"],
   generation?: number,
 ): Promise<void> {
@@ -36,7 +36,8 @@ export async function heavyLeg(
     task: { kind: "catalog", taskId, displayName: job.label },
     ...(step && { repair: { step, ...(code && { code }) } }),
   }).finally(release);
-  if (started.ok) return;
+  // During a call the recording shows on the call's card, and this pane would stay for ever. Else it took the overlay.
+  if (started.ok) return void overlay.destroyIfOwner();
   log("correction", `recorder start refused: ${started.error}`);
   if (started.badMoment) refuse(notNow(started.error));
   else refuse(started.consentRequired ? TEACHING_OFF : NO_RECORDER);

@@ -127,11 +127,10 @@ async function save(run: PickInput, fieldKey: string, text: string, { paint }: P
 }
 
 async function handOverToTeach(run: PickInput, { paint }: Panes, noticeRunId: string): Promise<PickEnd> {
-  const { taskId, pmsId, reported, correction } = run;
-  if (correction) {
-    const { job, failedRunId: runId, failedStep: step } = correction;
+  if (run.correction) {
+    const { job, failedRunId: runId, failedStep: step } = run.correction;
     try {
-      await heavyLeg(job, { runId, taskId, pmsId, step, code: null, reported }, paint);
+      await heavyLeg(job, { ...run, runId, step, code: null }, paint);
       return "recorder";
     } catch (error) {
       log("settle", `recorder hand-off failed: ${messageOf(error)}`);
