@@ -17,6 +17,7 @@ export const TIMERS = {
   "unanswered pane": ["overlay/waits/answers.ts"],
   "first steps": ["engine/warmup/warmupSteps.ts"],
   "warm-up": ["engine/warmup/engineWarmup.ts"],
+  "mining pass": ["learning/shadow/miningSchedule.ts"],
   "fleet's pulls": ["fleet/pulls/Feed.ts"],
   "runtime check": ["updates/runtime/runtimeSelfCheck.ts"],
   "repair notice": ["updates/repair/Reinstall.ts"],

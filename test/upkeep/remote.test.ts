@@ -32,7 +32,8 @@ describe("an operator and a working clinic", () => {
   beforeAll(async () => {
     const home = mkdtempSync(join(tmpdir(), "tarnel-"));
     learnCatalogue(join(home, "engine"));
-    program = await startProgram({ home, settings: { teach: { enabled: true }, shadowLearning: { enabled: true } } });
+    const settings = { teach: { enabled: true }, shadowLearning: { enabled: true } };
+    program = await startProgram({ home, settings, holding: ["mining pass"] });
     page = await program.page("main");
     operator = new Operator(program, page);
     await openArea(page, "Support");
