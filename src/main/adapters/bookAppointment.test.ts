@@ -24,6 +24,7 @@ const request: BookingRequest = {
   date: "2033-05-02",
   time: "2:30 pm",
   provider: "Arjun Sen",
+  procedure: "Crown prep #19",
 };
 
 let login: DatabaseLogin;
@@ -58,6 +59,7 @@ it("a booking goes into the database where it is clear", async () => {
     patientExternalId: "103",
     startsAt: new Date("2033-05-02T14:30:00").toISOString(),
     providerExternalId: "2",
+    description: "Crown prep #19",
   });
   expect(onScreen).not.toHaveBeenCalled();
 });

@@ -46,6 +46,7 @@ async function bookInDatabase(request: BookingRequest): Promise<BookingResult | 
       patientExternalId: patientId,
       startsAt: `${day} ${time}:00`,
       providerName: request.provider,
+      procedure: request.procedure,
     });
     log("booking", `appointment ${externalId} stands in the database`);
     return { success: true, detail: `Booked directly in Open Dental (AptNum ${externalId}).`, apptId: externalId };

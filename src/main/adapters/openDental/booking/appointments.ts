@@ -16,6 +16,8 @@ export interface AppointmentToBook {
   providerName?: string;
   /** Half an hour unless told otherwise. */
   durationMinutes?: number;
+  /** What the visit is for. */
+  procedure?: string;
 }
 
 export interface CreateAppointmentResult {
@@ -31,7 +33,7 @@ export class MaybeBookedError extends Error {
 /** Books the time. The same booking asked for twice is one appointment. */
 export async function createAppointment(
   database: Database,
-  { patientExternalId, startsAt, providerName, durationMinutes = 30 }: AppointmentToBook,
+  { patientExternalId, startsAt, providerName, durationMinutes = 30, procedure = "" }: AppointmentToBook,
 ): Promise<CreateAppointmentResult> {
   const patNum = rowOfId(patientExternalId);
   if (patNum === null) throw new Error("createAppointment: invalid patient id");
@@ -58,6 +60,7 @@ export async function createAppointment(
         ProvNum: provNum,
         Pattern: pattern,
         Op: room?.OperatoryNum ?? "0",
+        Note: procedure,
       },
       {
         ClinicNum: rowNumber(room?.ClinicNum) ?? clinicNum,

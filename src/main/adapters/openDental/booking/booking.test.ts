@@ -248,7 +248,10 @@ describe("an appointment", () => {
   it("is made once, also when two ask at the same time, unless the first was cancelled", async () => {
     const [first, second] = await Promise.all([book({ providerName: "DrGag" }), book({ providerName: "DrGag" })]);
     expect(second).toEqual(first);
-    await practice.change("UPDATE appointment SET AptStatus = 5 WHERE AptNum = ?", [first.externalId]);
+    const change = (what: string) => practice.change(`UPDATE appointment SET ${what}`, [first.externalId]);
+    await change("Note = 'By staff' WHERE AptNum = ?");
+    expect(await book({ providerName: "DrGag", procedure: "Crown" })).toEqual(first);
+    expect(await change("AptStatus = 5 WHERE AptNum = ? AND Note = 'By staff'")).toBe(1);
     expect((await book({ providerName: "DrGag" })).externalId).not.toBe(first.externalId);
   });
 
