@@ -28,9 +28,7 @@ export const SEEN_BY = "IF(IsHygiene AND ProvHyg > 0, ProvHyg, ProvNum)";
  * Throws where another patient would have to share room or provider.
  */
 export async function findOperatory(statements: Statements, slot: Slot): Promise<Operatory | undefined> {
-  const rooms = await statements
-    .rows<Operatory>("SELECT * FROM operatory WHERE IsHidden = 0 ORDER BY ItemOrder, OperatoryNum")
-    .catch(ifRefused([]));
+  const rooms = await shownRooms(statements);
   const others = await findOthers(statements, slot);
   const own = rooms.filter((room) => isRoomOf(slot.provNum, room));
   if (own.length === 0 && others.some(({ seenBy }) => seenBy === slot.provNum)) {
@@ -42,8 +40,14 @@ export async function findOperatory(statements: Statements, slot: Slot): Promise
   return free;
 }
 
+export function shownRooms(statements: Statements): Promise<Operatory[]> {
+  return statements
+    .rows<Operatory>("SELECT * FROM operatory WHERE IsHidden = 0 ORDER BY ItemOrder, OperatoryNum")
+    .catch(ifRefused([]));
+}
+
 /** As with visits, a hygiene room has its dentist only to answer for it. */
-function isRoomOf(provNum: string, { IsHygiene, ProvDentist, ProvHygienist }: Operatory): boolean {
+export function isRoomOf(provNum: string, { IsHygiene, ProvDentist, ProvHygienist }: Operatory): boolean {
   return ProvHygienist === provNum || (ProvDentist === provNum && !(IsHygiene && rowNumber(ProvHygienist)));
 }
 
