@@ -214,6 +214,13 @@ describe("an appointment", () => {
     });
   });
 
+  it("of a hygienist has the room's dentist to answer for it, and is made once too", async () => {
+    const visit = await book({ providerName: "Leeds" });
+    expect(await book({ providerName: "Leeds" })).toEqual(visit);
+    const [row] = await practice.rows("SELECT * FROM appointment WHERE AptNum = ?", [visit.externalId]);
+    expect(row).toMatchObject({ Op: "3", ProvNum: "1", ProvHyg: "3", IsHygiene: 1 });
+  });
+
   it("is a new patient's until the first visit is noted or work was completed, other than a missed visit", async () => {
     await practice.change("UPDATE patient SET DateFirstVisit = '2020-02-02' WHERE PatNum = 107", []);
     const CodeNum = await addRow(practice, "procedurecode", { ProcCode: "D9986" });
