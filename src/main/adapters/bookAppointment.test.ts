@@ -85,6 +85,7 @@ it.each<[string, Partial<BookingRequest>, string?]>([
   ["a number with another birth date", { patientId: "103", dob: "1991-07-26" }],
   ["a provider nobody knows", { provider: "Dr. Nobody" }, "103"],
   ["a time at which another patient has the room", { time: "8:15" }, "103"],
+  ["a column that is no room", { columns: ["Dr. Sen"] }, "103"],
 ])("%s is left to the screen, with the patient's number where that is known", async (_, change, found) => {
   const taken = { PatNum: 102, AptDateTime: "2033-05-02 08:00:00", Pattern: "XXXXXX", AptStatus: 1, Op: 2 };
   await addRow(practice, "appointment", taken);

@@ -47,6 +47,7 @@ async function bookInDatabase(request: BookingRequest): Promise<BookingResult | 
       startsAt: `${day} ${time}:00`,
       providerName: request.provider,
       procedure: request.procedure,
+      columns: request.columns,
     });
     log("booking", `appointment ${externalId} stands in the database`);
     return { success: true, detail: `Booked directly in Open Dental (AptNum ${externalId}).`, apptId: externalId };

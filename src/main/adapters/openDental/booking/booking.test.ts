@@ -195,6 +195,7 @@ describe("an appointment", () => {
     await addRow(practice, "provider", { ProvNum: 4, FName: "Iris", LName: "Novak" });
     await addRow(practice, "operatory", { OperatoryNum: 4, ProvDentist: 2, ItemOrder: 9 });
     await addRow(practice, "operatory", { OperatoryNum: 5, ProvDentist: 2, IsHidden: 1 });
+    await addRow(practice, "operatory", { OperatoryNum: 6, ItemOrder: 10 });
   });
 
   it("stands as asked, in the provider's room", async () => {
@@ -281,6 +282,25 @@ describe("an appointment", () => {
     const [row] = await practice.rows<{ Op: string }>("SELECT Op FROM appointment WHERE AptNum = ?", [made]);
     expect(row?.Op ?? null).toBe(room);
     await practice.change("DELETE FROM appointment WHERE DATE(AptDateTime) = ?", [day]);
+  });
+
+  it.each([
+    ["Sen", ["Chair 1", "chair 2 "], "2"],
+    ["Leeds", ["Hyg"], "3"],
+    ["Sen", ["Op 6"], "6"],
+    ["Sen", [" "], "2"],
+    ["Novak", ["Chair 2"], "2"],
+    ["Sen", ["Chair 1"], null],
+    ["Sen", ["Dr. Sen"], null],
+    ["Sen", ["Op 4"], null],
+    ["", ["Chair 2"], null],
+  ])("of %s in the columns %j stands in room %s", async (providerName, columns, room) => {
+    const startsAt = "2033-06-03 09:00:00";
+    await addRow(practice, "appointment", { PatNum: 102, AptStatus: 1, AptDateTime: startsAt, Pattern: "XX", Op: 4 });
+    await book({ providerName, columns, startsAt }).catch(() => {});
+    const visits = await practice.rows("SELECT Op FROM appointment WHERE PatNum = 101 AND AptDateTime = ?", [startsAt]);
+    expect(visits).toEqual(room ? [{ Op: room }] : []);
+    await practice.change("DELETE FROM appointment WHERE AptDateTime = ?", [startsAt]);
   });
 
   it("takes the last free room once, however many ask for it", async () => {

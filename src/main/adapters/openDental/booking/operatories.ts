@@ -1,5 +1,6 @@
 import type { Statements } from "../connection/database.ts";
 import { ifRefused } from "../connection/exchange.ts";
+import { type OperatoryRow, rowToOperatoryColumn } from "../reads/scheduleRoster.ts";
 import { rowNumber } from "../values.ts";
 
 interface Slot {
@@ -9,13 +10,10 @@ interface Slot {
   clinicNum: string;
   startsAt: string;
   minutes: number;
+  columns?: string[];
 }
 
-export interface Operatory {
-  OperatoryNum: string;
-  IsHygiene: number;
-  ProvDentist: string;
-  ProvHygienist: string;
+export interface Operatory extends OperatoryRow {
   /** An older Open Dental knows no clinics. */
   ClinicNum?: string;
 }
@@ -28,7 +26,7 @@ export const SEEN_BY = "IF(IsHygiene AND ProvHyg > 0, ProvHyg, ProvNum)";
  * Throws where another patient would have to share room or provider.
  */
 export async function findOperatory(statements: Statements, slot: Slot): Promise<Operatory | undefined> {
-  const rooms = await shownRooms(statements);
+  const rooms = inColumns(await shownRooms(statements), slot);
   const others = await findOthers(statements, slot);
   const own = rooms.filter((room) => isRoomOf(slot.provNum, room));
   if (own.length === 0 && others.some(({ seenBy }) => seenBy === slot.provNum)) {
@@ -44,6 +42,21 @@ export function shownRooms(statements: Statements): Promise<Operatory[]> {
   return statements
     .rows<Operatory>("SELECT * FROM operatory WHERE IsHidden = 0 ORDER BY ItemOrder, OperatoryNum")
     .catch(ifRefused([]));
+}
+
+/** Where a booking names columns, those of them that aren't a colleague's. A provider without a room may have any. */
+function inColumns(rooms: Operatory[], { provNum, columns = [] }: Slot): Operatory[] {
+  const plain = (name: string) => name.trim().toLowerCase();
+  const wanted = columns.map(plain).filter(Boolean);
+  if (wanted.length === 0) return rooms;
+  const hasOwn = rooms.some((room) => isRoomOf(provNum, room));
+  const fitting = rooms.filter((room) => {
+    const { name, abbrev = name, dentistExternalId, hygienistExternalId } = rowToOperatoryColumn(room);
+    const isColleagues = hasOwn && (dentistExternalId || hygienistExternalId) && !isRoomOf(provNum, room);
+    return [name, abbrev].some((one) => wanted.includes(plain(one))) && !isColleagues;
+  });
+  if (fitting.length === 0) throw new Error("createAppointment: the provider has no room in those columns");
+  return fitting;
 }
 
 /** As with visits, a hygiene room has its dentist only to answer for it. */

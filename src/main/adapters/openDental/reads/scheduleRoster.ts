@@ -30,7 +30,7 @@ export async function listScheduleRoster(database: Database): Promise<ScheduleRo
   };
 }
 
-interface OperatoryRow {
+export interface OperatoryRow {
   OperatoryNum: string;
   OpName: string | null;
   Abbrev: string | null;
@@ -40,7 +40,7 @@ interface OperatoryRow {
   ProvHygienist: string | null;
 }
 
-function rowToOperatoryColumn(row: OperatoryRow): OperatoryColumn {
+export function rowToOperatoryColumn(row: OperatoryRow): OperatoryColumn {
   const abbrev = filled(row.Abbrev);
   return {
     externalId: row.OperatoryNum,
