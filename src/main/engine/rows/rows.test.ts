@@ -13,6 +13,7 @@ describe("the patient id of a schedule row", () => {
     [{ patient_id: "JANE DOE", patient_name: "Jane Doe" }, ""],
     [{ patient_id: "9".repeat(65) }, ""],
     [{ patient_id: ["12"] }, ""],
+    ...["N/A", " - ", "None", "null"].map((pms_patient_id): [object, string] => [{ pms_patient_id }, ""]),
     [null, ""],
   ])("of %o is '%s'", (row, id) => expect(calendarRowPmsId(row)).toBe(id));
 });

@@ -39,9 +39,9 @@ describe("a chart from the engine's rows", () => {
     const patient = (PatNum: unknown, FName: string) => ({ tbl: "patient", PatNum, FName });
     const owen = patient(1010, "Owen");
     expect(chartOf(owen, patient(" 101 ", "Amélie")).demographics).toEqual({ firstName: "Amélie" });
-    expect(chartOf(patient(0, "Amélie")).demographics).toEqual({ firstName: "Amélie" });
-    const opened = [[null, owen], [patient("", "Owen"), owen], [patient(0, "Owen")], []];
-    expect(opened.map(openedPatNum)).toEqual(["1010", "", "", ""]);
+    expect(chartOf(patient("N/A", "Amélie")).demographics).toEqual({ firstName: "Amélie" });
+    const opened = [[null, owen], [patient("", "Owen"), owen], [patient(0, "Owen")], [patient("-", "Owen")], []];
+    expect(opened.map(openedPatNum)).toEqual(["1010", "", "", "", ""]);
   });
 
   it("keeps the three latest perio exams, and those without a date only where there is room", () => {

@@ -9,9 +9,9 @@ import type {
   PerioMeasure,
 } from "../../../../shared/records/record.ts";
 import { compareTexts } from "../../../base/texts/compareTexts.ts";
-import type { EngineRow } from "../engineRow.ts";
+import { type EngineRow, idText } from "../engineRow.ts";
 import { partitionChartScopeRows } from "./chartScopeRows.ts";
-import { columnNumber, columnText } from "./columns.ts";
+import { columnNumber, columnText, columnValue } from "./columns.ts";
 
 const MAX_PERIO_EXAMS = 3;
 /** Open Dental's way to say that there is no date. */
@@ -144,7 +144,7 @@ function tableOf(row: EngineRow): string {
 
 /** Zero is nobody's number. */
 function patNumOf(row: EngineRow): string {
-  const patNum = columnText(row, "PatNum", "patNum");
+  const patNum = idText(columnValue(row, "PatNum", "patNum"));
   return patNum === "0" ? "" : patNum;
 }
 

@@ -22,10 +22,12 @@ it("gives an appointment a patient's id only where exactly one row matches exact
     identity("10:30", "Jane Doe", "5"),
     { appt_time: "11:00" },
     identity("11:00", "", "6"),
+    { appt_time: "11:30", patient_name: "Cy Roy", pms_patient_id: "7" },
+    identity("11:30", "Cy Roy", "N/A"),
     null,
   ]);
-  expect(joined.rows.map((row) => row.pms_patient_id)).toEqual(["1", undefined, undefined, undefined, undefined]);
-  expect(joined).toMatchObject({ identityRowCount: 6, droppedIdentityRows: 5 });
+  expect(joined.rows.map((row) => row.pms_patient_id)).toEqual(["1", ...Array(4).fill(undefined), "7"]);
+  expect(joined).toMatchObject({ identityRowCount: 7, droppedIdentityRows: 5 });
   expect(joinCalendarSidecarRows(joined.rows).rows).toEqual(joined.rows);
   expect(mapCalendarRowsToAppointments(joined.rows, "2024-05-01")[0]).toMatchObject({
     patientExternalId: "1",
