@@ -40,7 +40,15 @@ describe("the charts file", () => {
   it("gives the patients it names in full, and skips every other line", async () => {
     const path = engineFile(
       "charts.jsonl",
-      { ...jane, sex: "F", dateOfBirth: "2/9/1980", email: " ", phone: "", homePhone: "555-0101", status: "Patient" },
+      {
+        ...jane,
+        sex: "F",
+        dateOfBirth: "2/9/1980",
+        email: " ",
+        phone: "(   )   -    ",
+        homePhone: "555-0101",
+        status: "Patient",
+      },
       '{"externalId": "13", "firstN',
       "",
       { ...jane, externalId: "14", firstName: " " },
