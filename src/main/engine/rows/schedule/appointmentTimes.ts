@@ -15,18 +15,21 @@ const TIME_OF_DAY = /\d\s*:\s*\d|(?<!\p{L})(?:[ap]m|[ap]\.m\.)(?!\p{L})/u;
 const LOOSE_LENGTH = new RegExp(`(?<!\\d)(\\d{1,3})(?:\\s*${MINUTE_WORD})?\\b`);
 const CLOCK = /^(\d{1,2})(?:\s*[:h]\s*(\d{2}))?\s*h?\s*(am|pm|a\.m\.|p\.m\.|a|p)?$/;
 const RANGE_SEPARATOR = /\b(?:to|until)\b|(?<!\p{L})à(?!\p{L})|[-–—~]/iu;
-const APPT_TIME = /(\d{1,2})\s*[:h]\s*(\d{1,2})?\s*(am|pm|a\.m\.|p\.m\.)?/i;
+const APPT_TIME = /(?<hour>\d{1,2})\s*[:h]\s*(?<minute>\d{1,2})?\s*(?<half>am|pm|a\.m\.|p\.m\.|(?<=\d)[ap]\b)?/i;
+/** "9 AM". It stands at the very start: "2-3pm" doesn't begin at three. */
+const BARE_HOUR = /^(?<hour>\d{1,2})\s*(?<half>[ap]\.?m)(?!\p{L})/iu;
 
 /** When a schedule row's appointment starts, in minutes after midnight. A practice's 2:15 is in the afternoon. */
 export function parseApptTime(raw: unknown): number | null {
-  const found = APPT_TIME.exec(fieldText(raw));
+  const text = fieldText(raw);
+  const found = (BARE_HOUR.exec(text) ?? APPT_TIME.exec(text))?.groups;
   if (!found) return null;
-  const minutes = Number(found[2] ?? 0);
-  const meridiem = found[3]?.toLowerCase();
-  let hours = Number(found[1]);
-  if (meridiem?.startsWith("p") && hours < 12) hours += 12;
-  else if (meridiem?.startsWith("a") && hours === 12) hours = 0;
-  else if (!meridiem && hours >= 1 && hours <= 5) hours += 12;
+  const minutes = Number(found.minute ?? 0);
+  const half = found.half?.toLowerCase();
+  let hours = Number(found.hour);
+  if (half?.startsWith("p") && hours < 12) hours += 12;
+  else if (half?.startsWith("a") && hours === 12) hours = 0;
+  else if (!half && hours >= 1 && hours <= 5) hours += 12;
   return hours > 23 || minutes > 59 ? null : hours * 60 + minutes;
 }
 
