@@ -490,7 +490,13 @@ describe("a routine", () => {
       detail: "Read 10 schedule rows.",
       receiptId: expect.stringMatching(/^rcpt_/),
     });
-    expect(read.schedule?.[0]).toMatchObject({ patientName: patient, provider: "Claire Gagnon", pmsExternalId: "101" });
+    const visit = {
+      patientName: patient,
+      provider: "Claire Gagnon",
+      reason: "Crown preparation, tooth 26",
+      pmsExternalId: "101",
+    };
+    expect(read.schedule?.[0]).toMatchObject(visit);
     expect(new Set(heard.map(({ runId }) => runId))).toEqual(new Set(["brief"]));
     expect(kindsHeard().filter((kind) => kind === "done")).toHaveLength(1);
   });

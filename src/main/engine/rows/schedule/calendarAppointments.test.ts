@@ -38,7 +38,7 @@ it("gives an appointment a patient's id only where exactly one row matches exact
 it("places rows on the day, each under an id of its own", () => {
   const appointments = mapCalendarRowsToAppointments(
     [
-      { appt_time: "9h30", patient_name: "Jane Doe", provider: " Dr. Roy " },
+      { appt_time: "9h30", patient_name: "Jane Doe", provider: " Dr. Roy ", reason: "Crown" },
       { appt_time: "soon", time: "9:30 am", patient_name: "Jane Doe" },
       { appt_time: "23:30", duration_minutes: 60 },
       { appt_time: "12:00", patient_name: "No patients", reason: "Staff meeting" },
@@ -54,7 +54,7 @@ it("places rows on the day, each under an id of its own", () => {
     ["caltask_2024-05-01_2330_appointment", "2024-05-01T23:59:00", "Appointment"],
     ["caltask_2024-05-01_1200_no-patients", "2024-05-01T12:30:00", "No patients"],
   ]);
-  expect(appointments[0]).toMatchObject({ startsAt: "2024-05-01T09:30:00", providerName: "Dr. Roy" });
+  expect(appointments[0]).toMatchObject({ startsAt: "2024-05-01T09:30:00", providerName: "Dr. Roy", reason: "Crown" });
 });
 
 it.each([

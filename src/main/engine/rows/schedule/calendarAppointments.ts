@@ -60,6 +60,7 @@ function toAppointment(row: EngineRow, day: string): Appointment | null {
     ...(provider && { providerExternalId: provider, providerName: provider }),
     ...(patient && { patientName: patient }),
     description,
+    ...(reason && { reason }),
     ...(identityCapturedVia && { identityCapturedVia }),
     ...(identityCapture && { identityCapture }),
   };
