@@ -53,6 +53,16 @@ describe("a chart from the engine's rows", () => {
       ["2021", 1],
       ["", 1],
     ]);
+    const shown = (...on: string[]) => dates(...on.map((date, at) => exam(at, date))).map(([date]) => date);
+    expect(shown("9/15/2023", "10/2/2023", "3/5/2024", "4/15/2024")).toEqual(["4/15/2024", "3/5/2024", "10/2/2023"]);
+    expect(shown("15/9/2023", "2/10/2023", "5/3/2024")).toEqual(["5/3/2024", "2/10/2023", "15/9/2023"]);
+    expect(shown("9/15/2023", "2024-01-31", "3/5/2024")).toEqual(["3/5/2024", "2024-01-31", "9/15/2023"]);
+    // The chart's other dates tell how these are written.
+    const done = { tbl: "procedurelog", ProcDate: "20/5/2019" };
+    expect(dates(done, exam(1, "10/1/2024"), exam(2, "9/2/2024"))).toEqual([
+      ["9/2/2024", 0],
+      ["10/1/2024", 0],
+    ]);
     expect(dates(...two, exam(3, "2019"), exam(4, "2022"))).toEqual([
       ["2024", 0],
       ["2022", 0],

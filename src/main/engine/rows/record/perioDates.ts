@@ -7,6 +7,7 @@ const YEAR_LAST = /(?<!\d)(\d{1,2})[-/.](\d{1,2})[-/.](\d{4})(?!\d)/;
 const WITH_MONTH_WORD = [
   /(?<word>[a-z]{3,9})\.?\s+(?<day>\d{1,2})(?:st|nd|rd|th)?,?\s+(?<year>\d{4})/g,
   /(?<!\d)(?<day>\d{1,2})(?:er)?\s+(?<word>[a-z]{3,9})\.?,?\s+(?<year>\d{4})/g,
+  /(?<!\d)(?<day>\d{1,2})[-/](?<word>[a-z]{3,9})\.?[-/](?<year>\d{4})/g,
 ];
 
 /** As "YYYY-MM-DD". "05/03/2024" has two readings. */
