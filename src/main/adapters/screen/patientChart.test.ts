@@ -1,6 +1,9 @@
 import { describe, expect, it, vi } from "vitest";
+import type { PMSAdapter } from "../../../shared/records/adapter.ts";
 import type { Patient } from "../../../shared/records/patients.ts";
 import type { PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
+import { Routine, type RoutineBrief } from "../../tasks/routines/Routine.ts";
+import { readCharts } from "../../tasks/routines/readCharts.ts";
 import { readChartOnScreen, readRecordOnScreen } from "./patientChart.ts";
 
 const amelie = { externalId: "101", firstName: "Amélie", lastName: "Tremblay", sex: "female" } as Patient;
@@ -58,6 +61,22 @@ describe("a record read from the screen", () => {
     [{ partial: true, rows: [crown] }, "The on-screen chart read was partial."],
   ])("says that it is not whole: %j", async (result, partialNote) => {
     expect(await readChartOnScreen(sourceOf(result), "101")).toMatchObject({ partial: true, partialNote });
+  });
+
+  it.each<[Partial<PopularTaskResult>, string]>([
+    [{ rows: [owen] }, "read"],
+    [{ rows: [owen], partial: true }, "failed"],
+    [{ rows: [owen], perhapsAnothers: true }, "failed"],
+    [{ rows: [] }, "failed"],
+  ])("of a patient in whose chart nothing stands yet, in a routine: %j", async (result, status) => {
+    const adapter = { getPatientRecord: (who: string) => readRecordOnScreen(sourceOf(result), who) } as PMSAdapter;
+    const brief: RoutineBrief = {
+      ...{ kind: "read-charts", brief: "Read.", dayISO: "2026-01-05", pull: [], runId: "brief" },
+      ...{ stepCap: 20, timeoutMs: 60_000, readOnly: true },
+      scope: [{ patientId: "new", patientName: "Owen Whitford", pmsExternalId: "102", appointmentAt: "9:00" }],
+    };
+    using routine = new Routine(brief, vi.fn(), { isDestroyed: () => true, send: vi.fn() });
+    expect((await readCharts(routine, adapter)).charts).toMatchObject([{ status }]);
   });
 
   it.each([
