@@ -235,7 +235,7 @@ it("sorts prose by the first word of its section, and counts what is no row", ()
   const lists = {
     meds: ["2. Médicaments actifs", "RX"].map(entry),
     labs: ["laboratoire"].map(entry),
-    problems: ["Problèmes", "diagnosis"].map(entry),
+    problems: ["Problèmes", "diagnosis", "Diagnoses"].map(entry),
     encounters: ["medical history", 7, undefined].map(entry),
   };
   const rows = [pane, way, scope, ...Object.values(lists).flat(), null, [], { section: "meds" }];
