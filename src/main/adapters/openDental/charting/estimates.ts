@@ -9,10 +9,15 @@ const ESTIMATE = 6;
 /** Open Dental reckons the amounts itself when the claim is made. */
 const NOT_RECKONED = {
   AllowedOverride: -1,
+  CopayAmt: -1,
+  CopayOverride: -1,
   DedEst: -1,
   DedEstOverride: -1,
   InsEstTotalOverride: -1,
+  PaidOtherIns: -1,
   PaidOtherInsOverride: -1,
+  Percentage: -1,
+  PercentOverride: -1,
   WriteOffEst: -1,
   WriteOffEstOverride: -1,
 };
