@@ -46,7 +46,11 @@ export async function completeEstimates(statements: Statements, procNum: string)
   for (const line of missing) {
     await insertRow(statements, "claimproc", { ...line, DateCP: line.ProcDate, Status: ESTIMATE }, NOT_RECKONED);
   }
-  // Those that came with the plan name the day and the dentist of the plan.
+  await renewEstimates(statements, procNum);
+}
+
+/** Those that came with the plan name the day and the dentist of the plan. */
+export async function renewEstimates(statements: Statements, procNum: string): Promise<void> {
   await statements
     .change(
       `UPDATE claimproc cp JOIN procedurelog pl ON pl.ProcNum = cp.ProcNum
