@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { breakingWire } from "../../../../../dev/practice/database/breakingWire.ts";
 import type { DatabaseLogin } from "../../../../../dev/practice/database/server.ts";
 import { addRow, testPractice } from "../../../../../dev/practice/database/testPractice.ts";
@@ -301,7 +301,7 @@ describe("a perio exam", () => {
   const SEALED = expect.stringMatching(/^\[corvane-id:s1-perio\] #[0-9a-f]{6}$/);
   const measured = () =>
     practice.runAsGiven(`SELECT SequenceType, IntTooth, ToothValue, MBvalue, Bvalue, DBvalue, MLvalue, Lvalue, DLvalue
-      FROM periomeasure JOIN perioexam USING (PerioExamNum) WHERE PatNum = 101 ORDER BY 1`);
+      FROM periomeasure JOIN perioexam USING (PerioExamNum) WHERE PatNum = 101 ORDER BY 1, 2`);
   const probing = { MB: { mm: 4, bop: true }, B: 2, DB: 5, ML: 6, L: 1, DL: 3 };
   const probed = { 3: { probing, gm: { MB: -2, B: 1 }, mobility: 2, furcations: { B: 1 } } };
 
@@ -324,6 +324,38 @@ describe("a perio exam", () => {
     ]);
     await push(probed, { source: { adapterId: "open-dental" } });
     expect((await all("perioexam", "PerioExamNum, Note")).map(({ Note }) => Note)).toEqual([exam?.Note, ""]);
+  });
+
+  it("skips missing teeth and those that the last exam skipped, but no implant and none that is probed", async () => {
+    const skip = (PerioExamNum: unknown, IntTooth: number, ToothValue = 1) =>
+      addRow(practice, "periomeasure", { PerioExamNum: Number(PerioExamNum), SequenceType: 5, IntTooth, ToothValue });
+    const skipped = async () =>
+      (await measured()).filter(({ SequenceType }) => SequenceType === 5).map(({ IntTooth }) => IntTooth);
+    const last = await addRow(practice, "perioexam", { PatNum: 101, ExamDate: "2033-01-01" });
+    await skip(last, 1);
+    await skip(last, 2, 0);
+    for (const ToothNum of ["3", "12", "12", "13", "14", "15", "A"])
+      await addRow(practice, "toothinitial", { PatNum: 101, ToothNum });
+    for (const [ToothNum, code] of [
+      ["13", { PaintType: 2 }],
+      // Canada's lists draw no implants.
+      ["14", { Descript: "Impl,Osseointegrated,RootForm" }],
+      ["15", { Descript: "Extraction, simple", PaintType: 1 }],
+    ] as const) {
+      const CodeNum = await addRow(practice, "procedurecode", code);
+      await addRow(practice, "procedurelog", { PatNum: 101, CodeNum, ToothNum, ProcStatus: 2 });
+      onTestFinished(
+        async () => void (await practice.change("DELETE FROM procedurecode WHERE CodeNum = ?", [CodeNum])),
+      );
+    }
+    const { written } = await push(probed);
+    expect(written[0]?.detail).toMatch(/furcation 1\/1$/);
+    await practice.change("DELETE FROM perioexam WHERE PerioExamNum = ?", [last]);
+    expect(await skipped()).toEqual([1, 12, 15]);
+    // Staff skip one more, and the readings are corrected.
+    await skip((await all("perioexam", "PerioExamNum"))[0]?.PerioExamNum, 32);
+    await push({ ...probed, 12: { probing: { MB: 3 } } });
+    expect(await skipped()).toEqual([1, 15, 32]);
   });
 
   it("keeps what staff corrected when the same readings come again, and always what they wrote beside", async () => {
