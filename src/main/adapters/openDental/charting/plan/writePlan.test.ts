@@ -156,6 +156,23 @@ describe("one tooth", () => {
     ]);
   });
 
+  it.each([
+    [8, ["mesial", "incisal"], "D2335"],
+    [8, ["distal", "incisal"], "D2335"],
+    [8, ["facial", "incisal"], "D2331"],
+    [8, ["mesial", "facial"], "D2331"],
+    [14, ["mesial", "incisal"], "D2392"],
+  ])("has the code of the incisal angle for a filled front corner: #%d %j", (tooth, filled, code) => {
+    const american = mapOf([
+      ["D2331", "Composite - two surfaces, anterior", 6],
+      ["D2335", "Composite - four or more surfaces or involving incisal angle (anterior)", 6],
+      ["D2392", "Composite - two surfaces, posterior", 6],
+    ]);
+    const surfaces = Object.fromEntries(filled.map((surface) => [surface, ["composite"]]));
+    const [item] = compile({ teeth: { [tooth]: { surfaces } } }, "Universal", american).items;
+    expect(item).toMatchObject({ procCode: code });
+  });
+
   it("is never charted with a code that the practice lacks", () => {
     const tooth = { flags: { crown: true }, surfaces: { mesial: ["caries"] } };
     const lines = ["note: Crown (#3)", "note: caries M on #3 (#3)"];
