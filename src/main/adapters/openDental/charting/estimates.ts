@@ -49,7 +49,7 @@ export async function completeEstimates(statements: Statements, procNum: string)
   await renewEstimates(statements, procNum);
 }
 
-/** Those that came with the plan name the day and the dentist of the plan. */
+/** An estimate from when the work was planned still has that day, dentist and clinic. */
 export async function renewEstimates(statements: Statements, procNum: string): Promise<void> {
   await statements
     .change(

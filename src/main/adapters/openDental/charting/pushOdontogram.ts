@@ -194,6 +194,7 @@ async function emptyEarlierNote(
   { data }: OdontogramPayload,
 ): Promise<WriteItemOutcome[]> {
   const marker = commlogMarker(sessionId, "chart");
+  // Whatever a chart holds has a name in quotes. "{}" and "null" have none.
   const isEmpty = !data.includes('"');
   if (!marker || isEmpty) return [];
   try {
