@@ -14,7 +14,7 @@ import { askEmptyDayOnScreen } from "../emptyDay/ask.ts";
 import { type EmptyDayAskKind, emptyDayAskKind, emptyDayReadDate } from "../emptyDay/claim.ts";
 import type { EngineEnd } from "../engineRun.ts";
 import type { TaskRun } from "../TaskRun.ts";
-import { mayWrite } from "../taskKinds.ts";
+import { mayWrite, SCHEDULE_GRID_TASKS } from "../taskKinds.ts";
 import { windowClosedDetail } from "../watchdog.ts";
 import { leaveFailurePane } from "./failurePane.ts";
 import { judgeOwner, readOutcome } from "./readOutcome.ts";
@@ -26,9 +26,11 @@ const ESC_STOP_PANE_MAX_MS = 120_000;
 export async function endOnScreen(run: TaskRun, screen: PmsScreen, end: EngineEnd): Promise<PopularTaskResult> {
   if (end.windowClosed) return endWithoutWindow(run, screen);
   const outcome = await readOutcome(run, end);
-  const { unverifiedDayDetail, unattended } = run.cfg;
+  const { taskId, unverifiedDayDetail, unattended } = run.cfg;
   if (outcome.dateVerified === false && unverifiedDayDetail) {
-    const failed = { ...outcome, success: false, detail: unverifiedDayDetail };
+    // They are another day's.
+    const withoutRows = SCHEDULE_GRID_TASKS.has(taskId) && { rows: [], rowCount: 0 };
+    const failed = { ...outcome, ...withoutRows, success: false, detail: unverifiedDayDetail };
     await leaveFailurePane(run, screen, failed, unverifiedDayDetail);
     return failed;
   }
