@@ -205,6 +205,9 @@ describe("whether the PMS is there", () => {
     const host = "medesync\\.example";
     expect(await browserWindowAvailability("Medesync", host)).toBe("none");
     const open = (title: string) => practice.openWindow({ title, exe: "chrome.exe" });
+    const alone = open("Medesync - Chrome");
+    expect(await detectBrowserWindow("Medesync", host)).toEqual({ availability: "real", hwnd: alone });
+    practice.closeWindow(alone);
     const [news, agenda] = [open("News"), open("Agenda")];
     expect(await browserWindowAvailability("Medesync", host)).toBe("none");
     practice.answerScript(
@@ -212,8 +215,8 @@ describe("whether the PMS is there", () => {
       JSON.stringify({ [news]: [], [agenda]: ["", "app.medesync.example/agenda"] }),
     );
     expect(await detectBrowserWindow("Medesync", host)).toEqual({ availability: "real", hwnd: agenda });
-    practice.openWindow({ title: "Medesync - Chrome", exe: "chrome.exe" });
-    expect(await detectBrowserWindow("Medesync", host)).toEqual({ availability: "real", hwnd: null });
+    open("RE: Medesync invoice - Gmail");
+    expect(await detectBrowserWindow("Medesync", host)).toEqual({ availability: "real", hwnd: agenda });
   });
 
   it.each([
