@@ -9,7 +9,7 @@ export const PAT_STATUS_DELETED = 4;
 export const PAT_STATUS_DECEASED = 5;
 
 /** The whole number that an id is, in plain digits; else null. "12b" is somebody else's id, not patient 12. */
-export function wholeNumber(id: string): string | null {
+function wholeNumber(id: string): string | null {
   const [, number = null] = /^\s*0*(\d+)\s*$/.exec(id) ?? [];
   return number;
 }

@@ -142,11 +142,15 @@ describe("appointments", () => {
   });
 
   it("of a range include both days, one provider's if asked", async () => {
-    const days = { fromDate: dayFromToday(-7), toDate: dayFromToday(1) };
-    expect(await listAppointmentsRange(practice, days)).toHaveLength(13);
-    const hers = await listAppointmentsRange(practice, { ...days, providerExternalId: "2" });
-    expect(hers.map(({ externalId }) => externalId)).toEqual(["212", "203", "207", "209"]);
-    expect(await listAppointmentsRange(practice, { ...days, providerExternalId: "2b" })).toHaveLength(13);
+    const visits = async (providerExternalId?: string) => {
+      const range = { fromDate: dayFromToday(-7), toDate: dayFromToday(1), providerExternalId };
+      return (await listAppointmentsRange(practice, range)).map(({ externalId }) => externalId);
+    };
+    expect(await visits()).toHaveLength(13);
+    expect(await visits("2")).toEqual(["212", "203", "207", "209"]);
+    expect(await visits("2b")).toHaveLength(13);
+    // A dentist answers for the hygienist's.
+    expect(await visits("3")).toEqual(["211", "202", "204", "206"]);
   });
 
   it("say what can be said of a bare row", async () => {
