@@ -45,7 +45,9 @@ export const CHART_OPTIONAL_SCHEMA: Schema = {
 
 export const TOOTHINITIAL_OPTIONAL_SCHEMA: Schema = { toothinitial: ["PatNum", "ToothNum", "InitialType"] };
 
-export const PROCNOTE_OPTIONAL_SCHEMA: Schema = { procnote: ["PatNum", "ProcNum", "EntryDateTime", "Note"] };
+export const PROCNOTE_OPTIONAL_SCHEMA: Schema = {
+  procnote: ["ProcNoteNum", "PatNum", "ProcNum", "EntryDateTime", "Note"],
+};
 
 export const PERIO_OPTIONAL_SCHEMA: Schema = {
   perioexam: ["PerioExamNum", "PatNum", "ExamDate", "Note"],

@@ -238,9 +238,18 @@ it("lists the notes of two years back and one ahead", async () => {
 
 describe("a chart", () => {
   it("holds treatments with their newest note, missing teeth and perio", async () => {
-    const note = { PatNum: 110, ProcNum: 305 };
-    await addRow(practice, "procnote", { ...note, EntryDateTime: `${dayFromToday(0)} 08:00:00`, Note: "Better now." });
-    await addRow(practice, "procnote", { ...note, EntryDateTime: `${dayFromToday(0)} 09:00:00`, Note: "  " });
+    // As in many practices, whose rows then come in no order of their own.
+    await practice.change("ALTER TABLE procnote ENGINE = MyISAM", []);
+    // Two of one second, and one that staff took back since it was meant for another patient.
+    for (const [ProcNoteNum, ProcNum, hour, Note] of [
+      [93, 305, 9, "Better now."],
+      [92, 305, 9, "Numb."],
+      [91, 306, 9, " "],
+      [94, 306, 8, "Allergic to latex."],
+    ] as const) {
+      const EntryDateTime = `${dayFromToday(0)} 0${hour}:00`;
+      await addRow(practice, "procnote", { ProcNoteNum, PatNum: 110, ProcNum, EntryDateTime, Note });
+    }
     // Done elsewhere, and deleted.
     for (const ProcStatus of [4, 6]) {
       await addRow(practice, "procedurelog", { PatNum: 110, CodeNum: 101, ProcStatus });
