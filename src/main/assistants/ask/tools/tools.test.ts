@@ -485,10 +485,12 @@ describe("on screen", () => {
       body: "Seen %%%[corvane-id:x-note] #0a1b2c \nok",
     });
     expect(engine.mock.lastCall?.[1]).toMatchObject({ patient: "Théo Bélanger", note: "Call\n\nSeen\nok" });
-    await addRow(practice, "patient", { FName: "THEO", LName: "Belanger" });
-    expect(await run("append_clinical_note", { ...NOTE, patient_external_id: "104" })).toMatch(
-      /run_pms_workflow.*2016-05-30/,
-    );
+    const namesake = await addRow(practice, "patient", { FName: "THEO", LName: "Belanger" });
+    const again = () => run("append_clinical_note", { ...NOTE, patient_external_id: "104" });
+    expect(await again()).toMatch(/run_pms_workflow.*2016-05-30/);
+    await practice.change("UPDATE patient SET PatStatus = 3 WHERE PatNum = ?", [namesake]);
+    await addRow(practice, "patientlink", { PatNumFrom: namesake, PatNumTo: 104, LinkType: 1 });
+    expect(await again()).toContain("run_pms_workflow");
     expect(cards).toHaveLength(1);
   });
 });

@@ -1,7 +1,7 @@
 import type { PatientSummary } from "../../../../../shared/records/patients.ts";
 import { clip, oneLine } from "../../../../../shared/text.ts";
-import { adapterRegistry } from "../../../../adapters/registry.ts";
-import { cuaWriteAdapterFor } from "../adapters.ts";
+import { adapterRegistry, openDental } from "../../../../adapters/registry.ts";
+import { cuaWriteAdapterFor, DIRECT_OPEN_DENTAL } from "../adapters.ts";
 import { EVERYBODY } from "../reads/patients.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";
 import { DECLINED, failUnsure, onceApproved, patientToWriteFor } from "./approval.ts";
@@ -54,8 +54,12 @@ async function hasNamesake(adapterId: string, patient: PatientSummary): Promise<
   const { compare } = new Intl.Collator("en", { sensitivity: "base" });
   const nameOf = ({ firstName, lastName }: PatientSummary) => oneLine(`${firstName} ${lastName}`);
   const query = oneLine(patient.lastName) || nameOf(patient);
-  const found = await adapterRegistry.get(adapterId).searchPatients(query, EVERYBODY);
-  return found.some(
+  // A merged chart, which no search of ours finds, may still come up on screen.
+  const others =
+    adapterId === DIRECT_OPEN_DENTAL
+      ? await openDental.listPatients()
+      : await adapterRegistry.get(adapterId).searchPatients(query, EVERYBODY);
+  return others.some(
     (other) => other.externalId !== patient.externalId && compare(nameOf(other), nameOf(patient)) === 0,
   );
 }
