@@ -370,6 +370,16 @@ describe("the recall scan", () => {
   });
 
   it.each([
+    ["2, 3", ["105"]],
+    ["", ["102", "105", "110"]],
+  ])("has the recalls of the types that staff's own list shows: %j", async (types, patients) => {
+    await practice.change("REPLACE INTO preference VALUES ('RecallTypesShowingInList', ?)", [types]);
+    const { rows } = await getTendwellRiskRows(practice);
+    const due = rows.filter(({ recall }) => recall?.dueDate);
+    expect(due.map(({ patientExternalId }) => patientExternalId)).toEqual(patients);
+  });
+
+  it.each([
     ["six months", 6 << 16, 6],
     ["a year", 1 << 24, 12],
     ["four weeks", 4 << 8, 1],
