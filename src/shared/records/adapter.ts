@@ -98,6 +98,9 @@ export interface AppointmentRange {
   fromDate: string;
   toDate: string;
   providerExternalId?: string;
+  patientExternalId?: string;
+  /** The first so many. */
+  limit?: number;
 }
 
 export interface AvailabilityOptions {
