@@ -125,7 +125,8 @@ describe("what one clinic learned, all may use", () => {
     await press("Add rule");
     await page.getByRole("row", { name: "Leave out" }).getByRole("button", { name: "Switch off" }).click();
     await listed("#corrections", "Reverted");
-    noteSaved(listPrefs()[0]?.pref_id ?? "", FIRST_ENGINE_VERSION);
+    const correction = listPrefs()[0]?.pref_id ?? "";
+    noteSaved(correction, "0.3.92");
     await press("Reinstate");
     await press("Revert");
     await press("Reinstate");
@@ -133,6 +134,7 @@ describe("what one clinic learned, all may use", () => {
     await pressOnOverlay("Looks right");
     await everythingIsBack(program);
     await listed("#corrections", "Checked");
+    expect(readEntry(correction).baseline, "the engine with which it was approved").toBe(FIRST_ENGINE_VERSION);
     await press("Install a sample skill");
     await sees("#skills", "twin-verified");
     await page.locator("#corrections").evaluate((table) => table.parentElement?.scrollIntoView());

@@ -18,7 +18,7 @@ const STATES = ["unchecked", "checked", "needs-recheck", "auto-reverted"] as con
 
 export interface AdjustmentEntry {
   state: AdjustmentRow["state"];
-  /** The engine's version that the correction was made against. */
+  /** The engine's version that the correction was made against, or last tried with. Null when it wasn't known. */
   baseline: string | null;
   checked_at: string | null;
   /** A fallback is a run that had the rule in effect and did not apply it. */
@@ -88,6 +88,11 @@ export function noteSaved(key: string, baseline: string | null): AdjustmentEntry
 
 export function noteDemoSaved(key: string, baseline: string | null): AdjustmentEntry {
   return mutate(key, () => ({ ...freshlySaved(baseline), saved_at: now() }));
+}
+
+/** Noted as the run begins: another engine may have come before the person approves it. */
+export function noteTriedWith(key: string, baseline: string | null): AdjustmentEntry {
+  return mutate(key, () => ({ baseline }));
 }
 
 export function noteChecked(key: string): AdjustmentEntry {

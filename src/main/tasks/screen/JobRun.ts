@@ -5,8 +5,9 @@ import { noteCancelledChild } from "../../engine/process/children.ts";
 import type { CuaRunOptions } from "../../engine/run/command.ts";
 import { createFailureReportLatch } from "../../engine/run/ending/failureReportLatch.ts";
 import { registerLiveTeachRun } from "../../engine/run/liveTeachRun.ts";
+import { getCuaVersionInfo } from "../../engine/version/versionInfo.ts";
 import { killProcessTree } from "../../platform/processes.ts";
-import { noteCheckArmed } from "../../preferences/ledgers/adjustments.ts";
+import { noteCheckArmed, noteTriedWith } from "../../preferences/ledgers/adjustments.ts";
 import { consumeArmedTrialFor } from "../../preferences/trials.ts";
 import { discardArmedCorrection } from "../corrections/chooser.ts";
 import type { PmsScreen, ScreenEngineOptions } from "./pmsScreen.ts";
@@ -72,6 +73,7 @@ export class JobRun {
     // Where no card can ask about it, nobody would see it tried.
     const armedCheck = trialPrefId || !screen.overlay.supportsSettle ? null : this.#takeArmedCheck();
     this.#trialPrefId = trialPrefId || armedCheck;
+    if (this.#trialPrefId) noteTriedWith(this.#trialPrefId, getCuaVersionInfo().running);
     const trial = this.#trialPrefId && { CORVANE_AGENT_PREFS_TRIAL: this.#trialPrefId };
     const options = screen.engineOptions({ ...env, ...trial }, (line) => {
       this.prefsInEffect = parsePrefsInEffect(line) ?? this.prefsInEffect;
