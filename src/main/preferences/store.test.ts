@@ -101,6 +101,34 @@ it("counts trials against a save but not against switching on, and tombstones ag
   expect(savePref({ ...rule, pmsId: "eaglesoft" })).toEqual(refused("store_full"));
 });
 
+it("has a pick take the place of earlier ones of its field, but of none that somebody has changed since", () => {
+  const picked = { source: "pick", fieldKey: "note_type" } as const;
+  const pick = (text: string, fields?: Partial<NewPref>) => saved({ text, ...picked, ...fields });
+  const kept = () => readEnvelope().preferences.flatMap(({ status, text }) => (status === "deleted" ? [] : text));
+  pick("Other job", { taskId: "write_note" });
+  pick("Other field", { fieldKey: "provider" });
+  for (const text of ["Typed", "Typed too"]) pick(text, { source: "typed" });
+  updatePref({ clinicId, prefId: pick("Misc").pref_id, text: "Reworded" });
+  const others = ["Other job", "Other field", "Typed", "Typed too", "Reworded"];
+
+  const recall = pick("Recall");
+  pick("Exam", { status: "trial" });
+  const { pref_id: prefId } = pick("Insurance", { status: "trial" });
+  expect(kept(), "until the correction is approved").toEqual([...others, "Recall", "Insurance"]);
+  updatePref({ clinicId, prefId, status: "active" });
+  expect(kept()).toEqual([...others, "Insurance"]);
+  expect(mergeRemote([recall], clinicId).dirty, "which the server has yet to hear").toContain(recall.pref_id);
+  expect(kept().sort()).toEqual([...others, "Insurance"].sort());
+
+  pick("Never tried", { status: "trial" });
+  pick("Financial");
+  expect(savePref(rule), "a full scope").toEqual(refused("scope_full"));
+  whileUnwritable(preferencesPath(), () => expect(savePref({ ...rule, ...picked }).ok).toBe(false));
+  expect(kept()).toContain("Financial");
+  pick("Recall");
+  expect(kept()).not.toContain("Financial");
+});
+
 it("merges by the last writer, and clears only what the server has at its latest revision", () => {
   const [same, newer, older, higher, lacking] = ["same", "newer", "older", "higher", "lacking"].map((text) =>
     saved({ text }),
