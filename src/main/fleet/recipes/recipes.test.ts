@@ -22,7 +22,7 @@ import { useDesktop } from "../../platform/desktop.ts";
 import { enqueueFleetEvent } from "../../watchtower/fleetQueue.ts";
 import { takeRole } from "../../webApp/windows.ts";
 import { applyRecipe } from "./applyRecipe.ts";
-import { getClinicOverride, probeUiaCoverage, setClinicOverride } from "./clinicConfig.ts";
+import { clearClinicOverride, getClinicOverride, probeUiaCoverage, setClinicOverride } from "./clinicConfig.ts";
 import { takeBackUnfinishedTrial } from "./fixes.ts";
 import { type Recipe, validateRecipe } from "./recipe.ts";
 import { listShareableRecipes, readRecipe, storeRecipe } from "./store.ts";
@@ -192,6 +192,28 @@ describe("applying a recipe", () => {
     walksAndRemembers({ partial: false });
     expect(await apply(knob("true", "CORVANE_DRY_RUN"))).toMatchObject(UNVERIFIED);
     expect([walk.mock.calls, outcomes()]).toEqual([[], []]);
+  });
+
+  it("lays an override over the clinic's own, which comes back whole, and clears it with an empty one", async () => {
+    const ours = { schedule_view_name: "Ours", columns: { "Dr. Roy": 2 } };
+    const [fix, both] = [override({ schedule_view_name: "Theirs" }), { ...ours, schedule_view_name: "Theirs" }];
+    const standing = () => getClinicOverride("opendental");
+    await setClinicOverride("opendental", ours);
+    walk.mockRejectedValueOnce(new Error("Lost"));
+    expect([await apply(fix), await standing()]).toMatchObject([NOT_IN_FORCE, ours]);
+
+    walksAndRemembers({ partial: false });
+    expect([await apply(fix), await standing()]).toEqual([expect.objectContaining({ verified: true }), both]);
+    expect(await apply(fix)).toMatchObject({ detail: expect.stringContaining("already present") });
+    expect([await apply(override({})), await standing()]).toEqual([expect.objectContaining({ verified: true }), {}]);
+
+    noteTrial({ pmsId: "opendental", patch: {}, before: both });
+    await clearClinicOverride("opendental");
+    await takeBackUnfinishedTrial();
+    expect(await standing(), "at the next start").toEqual(both);
+    noteTrial({ pmsId: "opendental", patch: { schedule_view_name: "Theirs" }, before: ours });
+    await takeBackUnfinishedTrial();
+    expect(await standing()).toEqual(ours);
   });
 
   it.each([
