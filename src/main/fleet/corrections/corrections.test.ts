@@ -4,7 +4,8 @@ import { PATIENCE_MS } from "../../../../test/patience.ts";
 import { freshHome } from "../../../../test/support/freshHome.ts";
 import { isLiveCallOverlayActive } from "../../overlay/side/liveCall.ts";
 import { noteChecked, noteDemoSaved, noteSaved, readEntry } from "../../preferences/ledgers/adjustments.ts";
-import { deletePref, listPrefs, savePref } from "../../preferences/store.ts";
+import { followCorrection } from "../../preferences/standDown.ts";
+import { deletePref, listPrefs, savePref, updatePref } from "../../preferences/store.ts";
 import { consumeArmedTrialFor } from "../../preferences/trials.ts";
 import { runPopularTaskWithOverlay } from "../../tasks/popular/runPopularTask.ts";
 import { runAdjustmentCheck, setAdjustmentState } from "./actions.ts";
@@ -55,6 +56,28 @@ it("lists corrections and shown versions, newest first, and nothing else", async
     "Approved: checked true",
   ]);
   expect(setAdjustmentState("sk:dentrix::write_note", "revert")).toEqual({ ok: false, reason: "demo_version" });
+});
+
+it("says what runs follow, also where another workstation has decided it", async () => {
+  const [theirs, ours, late] = [rule("Approved there", "write_note", "trial"), approved("On trial"), approved("Late")];
+  noteSaved(theirs, "1.0.0");
+  for (const _twice of [1, 2]) followCorrection(late, false);
+  expect(await standing()).toEqual([
+    "Late: auto-reverted false",
+    "On trial: checked true",
+    "Approved there: unchecked false",
+  ]);
+  for (const [prefId, status] of [
+    [theirs, "active"],
+    [ours, "trial"],
+    [late, "trial"],
+  ] as const)
+    updatePref({ clinicId, prefId, status });
+  expect(await standing()).toEqual([
+    "Late: unchecked false",
+    "On trial: needs-recheck false",
+    "Approved there: checked true",
+  ]);
 });
 
 it("reverts, reinstates and arms a check, which only a rule on trial gets", async () => {
