@@ -20,6 +20,7 @@ import { inflightChildCount, killAllInflightChildren } from "../../engine/proces
 import { presses } from "../../overlay/waits/presses.ts";
 import { useDesktop } from "../../platform/desktop.ts";
 import { noteSaved, readEntry } from "../../preferences/ledgers/adjustments.ts";
+import { readApplied } from "../../preferences/ledgers/applied.ts";
 import { savePref } from "../../preferences/store.ts";
 import { beginTrial } from "../../preferences/trials.ts";
 import type { PopularTaskRunConfig } from "../../tasks/popular/config.ts";
@@ -402,6 +403,23 @@ describe("other work on the same screen", () => {
     expect(await adapter.listPatients()).toHaveLength(1);
     expect(readEntry(prefId).check_armed_at).toBeNull();
     expect(painted.at(-1)).toMatchObject({ kind: "success", incomplete: true });
+  });
+
+  it("counts a walk once for each rule that it followed, and none that found or finished nothing", async () => {
+    const rule = { clinicId: "c1", pmsId: "opendental", taskId: "read_record", text: "Alerts first." } as const;
+    const saved = savePref({ ...rule, source: "typed" });
+    const count = () => readApplied()[saved.ok ? saved.pref.pref_id : ""]?.count ?? 0;
+    const fails = { reason: "Lost." };
+    engineIs({ fails, patientsFirst: 1 });
+    await adapter.listPatients();
+    engineIs({ fails, patientsFirst: 0, addsToResult: { success: true } });
+    const reading = adapter.listPatients();
+    await until(hasFailed);
+    expect(count()).toBe(0);
+    engineIs({});
+    presses.emit("retry");
+    await reading;
+    expect(count()).toBe(1);
   });
 
   it("starts no practice software for open times while a task works in another", async () => {

@@ -14,6 +14,7 @@ import {
 import { isEmptyDayRead, parseSchedulesJson } from "../../../engine/rows/schedule/scheduleSidecar.ts";
 import { createWarmupSequence, type WarmupSequence } from "../../../engine/warmup/warmupSteps.ts";
 import { chartsJsonlPath, scheduleSidecarPath } from "../../../engine/workflows.ts";
+import { bumpApplied } from "../../../preferences/ledgers/applied.ts";
 import { type PmsScreen, withPmsScreen } from "../../../tasks/screen/pmsScreen.ts";
 import { mintSettleRunId, runSettleFlow } from "../../../tasks/settle/settleFlow.ts";
 import type { ScreenPms } from "../screenPms.ts";
@@ -105,6 +106,7 @@ async function readWalk(
   if (patients.length === 0 || stopped) {
     return { ...walk, schedule, withoutCharts: foundSomething && !stopped };
   }
+  if (success) bumpApplied(walk.prefsInEffect);
 
   const pane = success
     ? chartWalkSuccessPane(patients.length, schedule, displayName)

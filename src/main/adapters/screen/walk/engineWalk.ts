@@ -20,6 +20,7 @@ export interface EngineWalk {
   outputPath: string;
   /** The folder of the engine's own log. */
   logFolder: string | null;
+  prefsInEffect: JobRun["prefsInEffect"];
   check: JobRun["check"];
   readReport: JobRun["readReport"];
 }
@@ -65,7 +66,8 @@ export async function runEngineWalk(
       }),
     );
     if (logFolder) log("tarnel", `agentic log dir: ${logFolder}`);
-    return { result, outputPath, logFolder, check: job.check, readReport: job.readReport };
+    const { prefsInEffect, check, readReport } = job;
+    return { result, outputPath, logFolder, prefsInEffect, check, readReport };
   } finally {
     warmup?.cleanup();
   }
