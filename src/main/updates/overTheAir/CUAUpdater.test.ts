@@ -185,6 +185,21 @@ describe("the pointer", () => {
     expect(getCuaWhatsNew()?.fromVersion).toBeNull();
   });
 
+  it("whose engine loses a file leaves the work to the program's own, until a check brings it again, once", async () => {
+    const afterRestart = new CUAUpdater();
+    const running = () => [afterRestart.activeVersion(), afterRestart.cachedActiveSourceDir()];
+    const whole = ["0.3.98", cuaPath("versions/0.3.98")];
+    expect(running()).toEqual(whole);
+    const lose = () => rmSync(cuaPath("versions/0.3.98/corvane_cua/cli.py"));
+    lose();
+    expect(running()).toEqual([null, null]);
+    expect(await afterRestart.checkAndApply()).toEqual({ status: "applied", version: "0.3.98" });
+    expect(running()).toEqual(whole);
+    lose();
+    expect(await afterRestart.checkAndApply()).toMatchObject({ status: "skipped" });
+    expect(running()).toEqual([null, null]);
+  });
+
   it("retires for a newer shipped engine, and not for the same", () => {
     setEngineVersion(home(), "0.3.98");
     expect(new CUAUpdater().activeVersion()).toBe("0.3.98");

@@ -3,7 +3,7 @@ import { readCuaLastSeen } from "../../engine/version/lastSeen.ts";
 import { rollbackFloor } from "../../engine/version/semver.ts";
 import { bundledCuaVersion } from "../../engine/version/versionInfo.ts";
 import { reportWatchtowerIncident } from "../../watchtower/incidents/reportIncident.ts";
-import { loadActiveSourceDirSync, readActive } from "./activeEngine.ts";
+import { isPackage, loadActiveSourceDirSync, readActive } from "./activeEngine.ts";
 import { atBest, detectCuaDrift, updateFailureSlug } from "./failures.ts";
 import { type CheckContext, type CuaCheckResult, runCheck } from "./runCheck.ts";
 import { cuaOtaEnabled } from "./source.ts";
@@ -15,16 +15,18 @@ const FAILURE_REPORT_WINDOW_MS = 6 * 60 * 60_000;
 export class CUAUpdater {
   /** Undefined until the pointer could be read. */
   #sourceDir: string | null | undefined;
+  #brought = new Set<string>();
   /** The one check that may activate an engine. */
   #current: AbortController | null = null;
   #reportedAtMs = new Map<string, number>();
   #driftChecked = false;
 
+  /** The folder that children start from; null where the program's own engine serves. */
   cachedActiveSourceDir(): string | null {
     atBest(() => {
       if (this.#sourceDir === undefined) this.#sourceDir = loadActiveSourceDirSync();
     });
-    return this.#sourceDir ?? null;
+    return this.#sourceDir && isPackage(this.#sourceDir) ? this.#sourceDir : null;
   }
 
   activeVersion(): string | null {
@@ -42,8 +44,10 @@ export class CUAUpdater {
       phase: "fetch-manifest",
       manifestVersion: null,
       givenUp: current.signal,
-      onActive: (sourceDir) => {
+      brought: this.#brought,
+      onActive: ({ sourceDir, version }) => {
         this.#sourceDir = sourceDir;
+        this.#brought.add(version);
       },
     };
     this.#current = current;
