@@ -158,6 +158,7 @@ describe("today's patients, read from the screen", () => {
       ["O'Dell"],
     ]);
     expect(await found("Петров")).toEqual([]);
+    for (const query of ["Amelie Tremblay", "Tremblay, Amélie"]) expect(await found(query)).toEqual(["Tremblay"]);
   });
 
   it("are imported as far as the agent came, and the others by the next walk", async () => {
