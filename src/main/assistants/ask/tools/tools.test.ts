@@ -512,6 +512,15 @@ describe("on screen", () => {
     expect(ctx.onRunEnd).toHaveBeenCalledTimes(2);
   });
 
+  it("the patient's rows come first, however the schedule writes them, and what is missing is said", async () => {
+    const others = Array(60).fill({ patient_name: "Oliver, Lyne" });
+    for (const theirs of [{ patient_name: "Ly, M." }, { LName: "Ly", FName: "Mai" }]) {
+      engineAnswers({ rows: [...others, theirs], rowCount: 61 });
+      const { rows, note } = await run("run_pms_task", { task: "find-appointments", patient: "Mai Lý" });
+      expect([rows[0], note]).toEqual([theirs, "only 50 of 61 rows are here"]);
+    }
+  });
+
   it("a long goal keeps the request and its closing sentence", () => {
     const goal = composeWorkflowGoal({ userRequest: "r".repeat(400), resolved: "f".repeat(400) });
     expect([goal.length, goal]).toEqual([
