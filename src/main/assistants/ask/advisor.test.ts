@@ -14,6 +14,7 @@ import { getAskAnythingAdvisor } from "./AskAnythingAdvisor.ts";
 import { answerAskAnythingQuestion, runAskUserQuestion, setAskAnythingQuestionSink } from "./askUser.ts";
 import { resolveAdapterId } from "./chatAdapter.ts";
 import { summarizeToolResult } from "./notices.ts";
+import { buildSystemPrompt } from "./systemPrompt.ts";
 
 const world = vi.hoisted(() => ({ signedIn: true, databaseReady: true }));
 vi.mock("../../webApp/appJwt.ts", () => ({
@@ -107,6 +108,11 @@ it("streams what it says and does, and leaves a line in the journal and the flee
   ]);
   const codes = async () => (await peekFleetEvents()).events.map(({ code }) => code);
   await expect.poll(codes).toEqual(["answered", "past_range_query"]);
+});
+
+it("knows the hour, or the first patient of the day would be the next one", () => {
+  const afternoon = new Date(2033, 4, 2, 14, 5);
+  expect(buildSystemPrompt("open-dental", afternoon)).toContain("Today is Monday, 2033-05-02, and it is 14:05, by");
 });
 
 it("refuses a blank message, and any without a way to the model", async () => {
