@@ -53,7 +53,7 @@ export interface PMSAdapter {
   listAppointmentsToday(providerExternalId?: string): Promise<Appointment[]>;
   pushNote(patientExternalId: string, note: NotePayload): Promise<PushNoteResult>;
 
-  /** An empty search, or a patient that isn't found, says nothing of whether the patient exists. */
+  /** It never really looks: every search is empty, and no patient is found. */
   readonly patientLookupUnavailable?: boolean;
   /** The skill library has changed: the descriptor is to say so at once. */
   refreshCapabilities?(): void;

@@ -23,6 +23,11 @@ export function resolveReaders<Method extends keyof PMSAdapter>(adapterId: strin
   });
 }
 
+/** On screen only the patients of the day's charts are known, or none. */
+export function knowsAllPatients(adapterId: string): boolean {
+  return Boolean(registered(adapterId)?.searchPatientsExt);
+}
+
 export function cuaWriteAdapterFor(adapterId: string): ScreenRunner | undefined {
   const candidates = [adapterRegistry.get(adapterId), registered(CUA_TASK_FALLBACK.get(adapterId))];
   return offering("runCuaPopularTask", candidates)[0];
