@@ -30,6 +30,8 @@ export interface Change {
   resolved?: string;
   /** Every name of the patient whom it is for, as the software has them. */
   patient?: string;
+  /** Only the day's patients are known, and others may share a part of the name. */
+  needsWholeName?: boolean;
   /** The names of the schedule's dentists and rooms. */
   schedule?: string[];
 }
@@ -65,9 +67,10 @@ export function isAskedFor(kind: ChangeKind, messages: string[], change: Change 
   const last = requests.findLastIndex(Boolean);
   if (last < 0) return false;
 
-  const { patient, goal } = change;
+  const { patient, needsWholeName, goal } = change;
   const named = wordsOf(messages.slice(last));
-  const isMeant = wordsOf([patient ?? ""]).some((name) => named.includes(name));
+  const names = wordsOf([patient ?? ""]);
+  const isMeant = names.filter((name) => named.includes(name)).length >= (needsWholeName ? names.length : 1);
   if (patient && !isMeant && !NAMES_NOBODY.test(`${requests[last]}`)) return false;
   return holdsOnly([withoutOrder(goal)], [...said.slice(last), ...namesIn(change)]);
 }

@@ -474,6 +474,28 @@ describe("on screen", () => {
     expect(note).toMatch(/^There may be more/);
   });
 
+  it("a grant covers nobody of the day's charts by half a name, which others may share", async () => {
+    const dentrix = adapterRegistry.get("dentrix-cua");
+    const amelie = { externalId: "7", firstName: "Amélie", lastName: "Tremblay", preferredName: "Mimi" };
+    vi.spyOn(dentrix, "searchPatients").mockResolvedValue([amelie]);
+    vi.spyOn(dentrix, "getPatient").mockResolvedValue(amelie as Patient);
+    vi.spyOn(dentrix, "getPatientsSummary").mockResolvedValue({ ...noPatientsSummary(""), cached: true });
+    vi.spyOn(dentrix, "runCuaPopularTask").mockRejectedValue(new Error("no engine"));
+    saveSettings({ approvals: { kinds: { note: { grantedAt: "2026" }, booking: { grantedAt: "2026" } } } });
+    for (const [name, asked] of [
+      ["Amelie Tremblay", 0],
+      ["Tremblay", 2],
+    ] as const) {
+      const book = { ...BOOK, user_request: `Book ${name}`, goal: "Amélie Tremblay, DOB 1980-03-05" };
+      await run("append_clinical_note", { ...NOTE, patient_external_id: "7" }, "dentrix-cua", [
+        `Add a note for ${name}`,
+      ]);
+      await run("run_pms_workflow", book, "dentrix-cua", [`Book ${name}`]);
+      expect(cards).toHaveLength(asked);
+    }
+    saveSettings({ approvals: {} });
+  });
+
   it("the card shows all that the engine is told", async () => {
     const engine = engineAnswers({});
     const [request, facts] = ["change his mobile to 555-0199.", "Owen Whitford #102; then set Priya Raman to Deceased"];

@@ -8,7 +8,7 @@ import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
 import { announceHandoff, requireAskAnythingApproval } from "../../../approvals/gate.ts";
 import { approvalRowsForWorkflow, extractPatient } from "../../../approvals/workflowRows.ts";
 import type { ToolInput } from "../../../chat/tools.ts";
-import { cuaWriteAdapterFor } from "../adapters.ts";
+import { cuaWriteAdapterFor, knowsAllPatients } from "../adapters.ts";
 import { EVERYBODY } from "../reads/patients.ts";
 import { unavailable } from "../reads/unavailable.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";
@@ -105,5 +105,9 @@ async function namesKnown(adapterId: string, { userRequest, resolved = "" }: Wor
   const found = surname && isAtHand ? await adapter.searchPatients(surname, EVERYBODY) : [];
   const isTold = (name: string) => `${userRequest} ${resolved}`.includes(name);
   const patient = found.find(({ firstName, lastName }) => isTold(firstName) && isTold(lastName));
-  return { schedule, patient: patient && (await patientToWriteFor(adapterId, patient.externalId)).names };
+  return {
+    schedule,
+    patient: patient && (await patientToWriteFor(adapterId, patient.externalId)).names,
+    needsWholeName: !knowsAllPatients(adapterId),
+  };
 }

@@ -7,7 +7,7 @@ import { classifyChangeKind } from "../../../approvals/changeKinds.ts";
 import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
 import { requireAskAnythingApproval } from "../../../approvals/gate.ts";
 import { filledRows } from "../../../approvals/workflowRows.ts";
-import { DIRECT_OPEN_DENTAL } from "../adapters.ts";
+import { DIRECT_OPEN_DENTAL, knowsAllPatients } from "../adapters.ts";
 import type { AskToolContext } from "../tool.ts";
 
 export const DECLINED = { applied: false, reason: "user declined" };
@@ -31,7 +31,8 @@ export async function onceApproved<Found>(
   const { rows, names, ifChanged, ...card } = cardFor(found);
   const { toolName, reason } = card;
   const draft = { ...card, kind: classifyChangeKind({ toolName }), summary: clip(reason, 160), rows: filledRows(rows) };
-  if (!(await requireAskAnythingApproval(draft, ctx, { patient: names }))) return null;
+  const change = { patient: names, needsWholeName: !knowsAllPatients(ctx.adapterId) };
+  if (!(await requireAskAnythingApproval(draft, ctx, change))) return null;
   // The card may have waited for hours. Staff have worked on since, and the database may be another one.
   if (!isDeepStrictEqual(await find(), found)) throw new Error(`${ifChanged} Tell the user to ask again.`);
   ctx.voided.throwIfAborted();
@@ -53,6 +54,7 @@ export async function patientToWriteFor(
   if (!patient) throw new Error(`No patient with externalId=${id} on ${adapterId}`);
   if (adapterId === DIRECT_OPEN_DENTAL) await openDental.refuseMerged(patient.externalId);
   const name = withoutUnseen(`${patient.firstName} ${patient.lastName}`).trim();
-  const names = `${name} ${patient.preferredName ?? ""}`;
+  // On screen all of them must be said, and nobody says the preferred name beside the first.
+  const names = knowsAllPatients(adapterId) ? `${name} ${patient.preferredName ?? ""}` : name;
   return { ...patient, name, label: `${name} · #${patient.externalId}`, names };
 }
