@@ -18,7 +18,7 @@ const ALREADY_RAN = {
 
 const ALREADY_FAILED = {
   result:
-    "This identical call already failed in this question. Do not call it again. Answer from what you have, or say briefly what could not be retrieved and suggest one next step: a different query, or setting up the direct database connection in the Tarnel settings.",
+    "This identical call already failed in this question. Do not call it again. Answer from what you have, or say briefly what could not be retrieved and suggest one next step, such as a different query.",
   notice: "Skipped a repeat of a step that already failed.",
   note: "retry-guard: identical failing call short-circuited",
 };

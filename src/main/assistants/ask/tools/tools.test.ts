@@ -342,6 +342,9 @@ describe("reads", () => {
       await run("search_patients_ext", { query: "Owen" }, "tracker"),
     ];
     expect(blind).toMatchObject(Array(3).fill({ coverage: "unavailable", count: 0 }));
+    // No other software has a database that could be connected.
+    expect(JSON.stringify([...blind, await run("get_patient_overview", {}, "tracker")])).not.toContain("configur");
+    expect((await run("list_recent_notes", NOTE, "open-dental-cua")).note).toContain("configuring the direct PMS data");
   });
 
   it("of notes say what was read, for a chart has others", async () => {
