@@ -334,6 +334,7 @@ describe("reads", () => {
     expect(await run("get_patient_overview", { sample_limit: 40 }, "open-dental-cua")).toMatchObject({
       surface: "cua-cache",
       sampleLimit: 25,
+      note: expect.stringMatching(/^No import tells how many/),
     });
     const range = { from_date: "2033-05-02", to_date: "2033-05-02" };
     const blind = [
@@ -343,7 +344,9 @@ describe("reads", () => {
     ];
     expect(blind).toMatchObject(Array(3).fill({ coverage: "unavailable", count: 0 }));
     // No other software has a database that could be connected.
-    expect(JSON.stringify([...blind, await run("get_patient_overview", {}, "tracker")])).not.toContain("configur");
+    const overview = await run("get_patient_overview", {}, "tracker");
+    expect(overview.note).toContain("run_pms_workflow");
+    expect(JSON.stringify([...blind, overview])).not.toContain("configur");
     expect((await run("list_recent_notes", NOTE, "open-dental-cua")).note).toContain("configuring the direct PMS data");
   });
 
