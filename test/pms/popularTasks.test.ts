@@ -5,7 +5,7 @@ import { type EngineWishes, letGo, wish } from "../../dev/practice/engine/wishes
 import { type Program, startProgram } from "../program.ts";
 import { openTasksOnScreen, shows } from "../steps/tasks.ts";
 import { tellCall } from "../steps/visit.ts";
-import { actUntil, dismissPane, everythingIsBack, makeTrouble } from "../support/onScreen.ts";
+import { actUntil, dismissPane, everythingIsBack, makeTrouble, pressLast } from "../support/onScreen.ts";
 import { keepScreenPicture } from "../support/pictures.ts";
 
 let program: Program;
@@ -41,6 +41,16 @@ beforeEach(() => {
 afterAll(() => program.stop());
 
 describe("a receptionist gives the agent a task", () => {
+  it("opens a patient, whose chart stays in front", async () => {
+    expect((await program.window("main")).focused).toBe(true);
+    await startTask("Open a patient");
+    await pressLast(await program.page("overlay"), "Looks right");
+    await everythingIsBack(program);
+    const windows = await (await program.desktop()).enumVisibleTitledWindows();
+    expect(windows.map(({ title }) => title)).toEqual(["Open Dental {Admin}", "Corvane – practice"]);
+    expect((await program.window("main")).focused).toBe(false);
+  });
+
   it("follows its steps, pauses it with the mouse, and opens its receipt", async () => {
     const overlay = await startHeldSync();
     expect((await program.window("main")).visible).toBe(false);

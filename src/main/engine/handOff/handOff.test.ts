@@ -247,16 +247,22 @@ describe("handing the screen over", () => {
     await expect.poll(() => practice.getForegroundWindow()).toBe(main.handle);
   });
 
-  it.each([{ focus: false }, { reclaim: false }])("leaves the keyboard with the PMS when told %o", async (options) => {
+  it.each([
+    ["when told so", true, { focus: false }],
+    ["when told not to take it", true, { reclaim: false }],
+    ["when the person was at work there before", false, {}],
+  ])("leaves the keyboard with the PMS, in front of the program's windows, %s", async (_, wasInFront, options) => {
     const main = ownWindow("Corvane");
-    electron.focused = main;
+    electron.focused = wasInFront ? main : null;
     const restore = cedeForegroundToPMS();
     const pms = practice.openWindow({ title: "Open Dental" });
     practice.personFocuses(pms);
+    const placed = vi.spyOn(practice, "placeBelow");
     restore(options);
     await new Promise(setImmediate);
     expect(main.shown).toBe(true);
     expect(practice.getForegroundWindow()).toBe(pms);
+    expect(placed).toHaveBeenCalledWith(main.handle, pms);
   });
 
   it("leaves a minimised window alone", () => {

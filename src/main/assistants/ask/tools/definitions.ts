@@ -59,7 +59,7 @@ const ASK_ANYTHING_TOOL_DEFINITIONS = [
       "find-overdue: overdue recall lists (months, default 6).",
       "find-appointments: booked appointments over a range, next-appointment questions included. One run covers the whole range: never use sync-calendar day by day. from_date defaults to today, to_date to today plus 60 days. For a question about one patient, pass patient: their rows then come first. Their next appointment is the first of their rows that is still to come.",
       "sync-calendar: one day's schedule (date, default today).",
-      "open-patient: brings a chart up (patient as charted: last name, comma, first name).",
+      "open-patient: brings a chart up (patient as charted: last name, comma, first name). The chart then hides this chat, so ask and look up first, and call it last.",
       "Tell the user first that you are driving the practice software. When success is false, never claim that it found nothing: relay the detail.",
     ],
   ),
