@@ -63,6 +63,14 @@ it("stores a verified fix once, never over another of the same id, and without t
   expect(JSON.stringify(await listStoredRecipes())).not.toContain(PRIVATE);
 });
 
+it("says that a knob is gone after a restart, whether it was verified or not; an override lasts", async () => {
+  const knobs = [await propose(KNOB), await propose({ ...KNOB, key: "CORVANE_DRY_RUN", value: "true" })];
+  expect(knobs.map(({ status }) => status)).toEqual(["verified", "unverified"]);
+  for (const { detail } of knobs) expect(detail).toContain("until Tarnel restarts");
+  expect(knobs[0]?.detail).toContain(`${key}=2.0 is set as an environment variable of Windows`);
+  expect((await propose(override("opendental"))).detail).not.toContain("restarts");
+});
+
 it("promises no sharing of a recipe that could not be stored", async () => {
   mkdirSync(home("Corvane Tarnel"), { recursive: true });
   writeFileSync(home("Corvane Tarnel", "fleet"), "a file in the folder's place");
