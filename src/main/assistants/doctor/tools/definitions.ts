@@ -63,6 +63,7 @@ export const TOOL_DEFINITIONS = [
     ["exe_name"],
     [
       "Tells whether a program runs, with a count. exe_name is without path or extension, such as OpenDental or Dentrix.",
+      "Some have other names than their software: MaxiDent is VegaWin, AbelDent ABELAdo or AbelDent, and Tracker TBN.Tracker or Tracker.",
     ],
   ),
   tool(
