@@ -109,3 +109,12 @@ test("behind a decision the engine's frame spares a picture of the screen for fi
   overlay.setState({ kind: "error" });
   await until(() => ground("light"));
 });
+
+test("no picture of the screen is taken for a recorded visit's island, only for a decision", () => {
+  const grab = screenIs(200);
+  const overlay = openAutomationOverlay(undefined, { cursorRing: false, agentChrome: true });
+  overlay.setState({ kind: "recording" });
+  expect(grab).not.toHaveBeenCalled();
+  overlay.setState({ kind: "question" });
+  expect(grab).toHaveBeenCalledOnce();
+});
