@@ -52,10 +52,11 @@ export function paintSettle(state: SettleState): void {
 }
 
 export function leaveSettle(): void {
+  // A success has a detail too, but waits for nothing.
+  setLine(detail);
   if (!wait) return;
   wait = null;
   actions.hidden = true;
-  setLine(detail);
   setFooter(disclaimer);
 }
 
