@@ -42,7 +42,9 @@ export function paintIsland(state: PaintedOverlayState | null): void {
 }
 
 export function isOverIslandButton(x: number, y: number): boolean {
-  if (!shownState || button.hidden || button.disabled) return false;
+  if (!shownState || button.hidden) return false;
+  // The second click of a double click on "End" isn't for the program below.
+  if (button.disabled && shownState.kind !== "recording") return false;
   const box = button.getBoundingClientRect();
   return x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
 }
