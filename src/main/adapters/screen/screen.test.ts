@@ -269,7 +269,8 @@ describe("a booking on screen", () => {
   const booking = { patientId: "101", patientName: "Amélie Tremblay", time: "10:00", provider: "Dr. Roy" };
 
   it("answers the engine's verdict and shows it, once for a button that is pressed twice", async () => {
-    const pressedTwice = ["a", "b"].map((idempotencyKey) => adapter.bookAppointment({ ...booking, idempotencyKey }));
+    const visit = { ...booking, date: "2030-01-08" };
+    const pressedTwice = ["a", "b"].map((idempotencyKey) => adapter.bookAppointment({ ...visit, idempotencyKey }));
     const [booked, again] = await Promise.all(pressedTwice);
     expect(booked).toEqual({
       success: true,
@@ -277,8 +278,10 @@ describe("a booking on screen", () => {
       apptId: expect.any(String),
     });
     expect(again).toBe(booked);
-    expect((painted()[0] as RunningState).steps[0]?.title).toBe("Booking Amélie Tremblay at 10:00 with Dr. Roy");
-    expect(painted().filter(({ kind }) => kind === "success")).toMatchObject([{ headline: "Booked in Open Dental" }]);
+    const { steps } = painted()[0] as RunningState;
+    expect(steps[0]?.title).toBe("Booking Amélie Tremblay on Jan 8 at 10:00 with Dr. Roy");
+    const ending = { headline: "Booked in Open Dental", detail: "Amélie Tremblay on Jan 8 at 10:00." };
+    expect(painted().filter(({ kind }) => kind === "success")).toMatchObject([ending]);
     // The engine's two clicks are not a person's.
     expect(overlay.flights).toEqual([true, false, true, false]);
   });
