@@ -25,6 +25,8 @@ const overlay = vi.hoisted(() => ({
   flights: [] as boolean[],
   /** A success stays up until this. */
   read: Promise.resolve(),
+  /** For how long the last one would have. */
+  readMs: 0,
   answer: (_: string) => {},
 }));
 
@@ -36,7 +38,11 @@ vi.mock("electron", () => ({
 // The panes' seconds pass at once, unless a test holds them.
 vi.mock("../../base/time/timing.ts", async (original) => ({
   ...(await original<object>()),
-  pause: async (ms: number) => ms >= 1000 && overlay.read,
+  async pause(ms: number) {
+    if (ms < 1000) return;
+    overlay.readMs = ms;
+    await overlay.read;
+  },
 }));
 vi.mock("../../base/log.ts", { spy: true });
 vi.mock("../../webApp/broadcast.ts", () => ({ broadcast: vi.fn() }));
@@ -422,6 +428,7 @@ describe("findings, charted on screen", () => {
     engineIs({ addsToResult: { success: false, attempted: 1, completed: 1 } });
     await adapter.chartOdontogramOnScreen(plan);
     expect(painted().at(-1)).toMatchObject({ kind: "success", incomplete: true });
+    expect(overlay.readMs).toBe(5000);
   });
 
   it("may have been begun when the agent fails, so the pane doesn't say that nothing was changed", async () => {
@@ -447,6 +454,7 @@ describe("the recall list, read from the screen", () => {
     expect(scan).toMatchObject({ capped: true, totalActivePatients: 3, recallDataAvailable: true });
     expect(scan.rows[0]).toMatchObject({ firstName: "Amélie", recall: { dueDate: dayFromToday(-60) } });
     expect(painted().at(-1)).toMatchObject({ headline: "Tendwell scan read the first screen", incomplete: true });
+    expect(overlay.readMs).toBe(5000);
     expect(JSON.stringify(vi.mocked(log).mock.calls)).not.toContain("[recall]");
   });
 

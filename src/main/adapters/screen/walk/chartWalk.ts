@@ -21,9 +21,6 @@ import type { ScreenPms } from "../screenPms.ts";
 import { type EngineWalk, runEngineWalk } from "./engineWalk.ts";
 import { type FailedWalk, finishedWalk, untilRetry } from "./failedWalk.ts";
 
-/** A pane that asks for something stays longer. */
-const LONG_PANE_MS = 5000;
-
 /** What the adapter remembers of today, and who hears of it. */
 interface Roster {
   current(): RosterCache | null;
@@ -113,8 +110,7 @@ async function readWalk(
     : unfinishedWalkPane(patients.length, walk.result.detail, describeScheduleRefusal(refusal, displayName));
   // A walk that broke off proves no correction, and a call's card has no buttons to approve one.
   const check = success && screen.overlay.supportsSettle ? walk.check : null;
-  if (pane.incomplete) await screen.showSuccess(pane, LONG_PANE_MS);
-  else if (!check) await screen.showSuccess(pane);
+  if (pane.incomplete || !check) await screen.showSuccess(pane);
   if (check) settleCheckedWalk(pms, screen, check);
   return patients;
 }
