@@ -21,7 +21,6 @@ async function openOnly(wanted: SoftwareName | null): Promise<void> {
   for (const name of Object.keys((await program.desk()).software) as SoftwareName[]) {
     await program.order({ software: { name, open: name === wanted } });
   }
-  await click("Look again");
 }
 
 async function readOwensRecord(): Promise<void> {
@@ -41,6 +40,7 @@ afterAll(() => program.stop());
 
 it("says why nothing was found", async () => {
   await openOnly("SoftDent");
+  await click("Look again");
   await says("detected", "Tarnel doesn't serve what is open: SoftDent.");
 });
 
@@ -52,8 +52,8 @@ it.each<[SoftwareName, string, string]>([
   ["Tracker", "tracker", "appt-provenance"],
 ])("finds %s, syncs its day, looks everyone up and reads a record", async (name, adapterId, tier) => {
   await openOnly(name);
-  await says("detected", name);
   await click("Sync the day");
+  await says("detected", name);
   await says("events", `10 patients imported from ${adapterId}`);
   await says("synced", "10 visits today.");
   await click("Look everyone up");
