@@ -46,7 +46,7 @@ export class Area {
   troubleInNextRun(label: string, wishes: EngineWishes): void {
     this.trouble(label, async () => {
       await askPractice("/practice/next-run", wishes);
-      return "The next run on screen will go that way.";
+      return "The next run on screen will go that way. Once read, today's patients need no run for an hour.";
     });
   }
 }
