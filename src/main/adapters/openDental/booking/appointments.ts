@@ -46,7 +46,8 @@ export async function createAppointment(
 
   let mayStand = false;
   const book = async (statements: Statements): Promise<string> => {
-    const booked = () => findBooking(statements, patNum, startsAt, provNum);
+    // Who is usual may have changed since the booking came first.
+    const booked = () => findBooking(statements, patNum, startsAt, providerName?.trim() ? provNum : null);
     const earlier = await booked();
     mayStand = earlier !== undefined;
     if (earlier) return earlier;
@@ -129,12 +130,12 @@ async function findBooking(
   statements: Statements,
   patNum: string,
   startsAt: string,
-  provNum: string,
+  provNum: string | null,
 ): Promise<string | undefined> {
   const [row] = await statements.rows<{ AptNum: string }>(
     `SELECT AptNum FROM appointment
-     WHERE PatNum = ? AND AptDateTime = ? AND ${SEEN_BY} = ? AND AptStatus IN (${SCHEDULED}) LIMIT 1`,
-    [patNum, startsAt, provNum],
+     WHERE PatNum = ? AND AptDateTime = ? AND (? IS NULL OR ${SEEN_BY} = ?) AND AptStatus IN (${SCHEDULED}) LIMIT 1`,
+    [patNum, startsAt, provNum, provNum],
   );
   return row?.AptNum;
 }
