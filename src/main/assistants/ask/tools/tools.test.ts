@@ -388,6 +388,13 @@ describe("reads", () => {
     await practice.change("DELETE FROM appointment WHERE AptDateTime LIKE '2034%'", []);
   });
 
+  it("of a patient's visits name the chart into which staff merged theirs", async () => {
+    const merged = await addRow(practice, "patient", { PatStatus: 3 });
+    await addRow(practice, "patientlink", { PatNumFrom: merged, PatNumTo: 102, LinkType: 1 });
+    const theirs = { from_date: "2033-05-02", to_date: "2033-05-02", patient_external_id: merged };
+    expect(await run("list_appointments", theirs)).toContain("merged into that of patient 102");
+  });
+
   it("find a birth date among more namesakes than the limit", async () => {
     const roster = ["1950", "1960", "1970"].map((year) => ({
       externalId: year,
