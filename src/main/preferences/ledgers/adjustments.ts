@@ -6,6 +6,7 @@ import { textOr } from "../../../shared/json.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { compareTexts } from "../../base/texts/compareTexts.ts";
 import { resolveCuaDataHome } from "../../engine/home/dataHome.ts";
+import { semverGreater } from "../../engine/version/semver.ts";
 import { MAX_PREFS_PER_CLINIC } from "../rule.ts";
 import { countIn, ledgerFile } from "./ledgerFile.ts";
 
@@ -73,9 +74,9 @@ export function inEffect(entry: AdjustmentEntry): boolean {
   return entry.state === "checked";
 }
 
-/** It was approved with another engine than the one that runs. */
+/** It was approved with an older engine than the one that runs. An older one only stands in for one that has lost files. */
 export function needsRecheck(entry: AdjustmentEntry, currentBaseline: string | null): boolean {
-  return inEffect(entry) && !!entry.baseline && !!currentBaseline && entry.baseline !== currentBaseline;
+  return inEffect(entry) && !!entry.baseline && !!currentBaseline && semverGreater(currentBaseline, entry.baseline);
 }
 
 export function revertsAtNextFallback(entry: AdjustmentEntry): boolean {
