@@ -91,6 +91,7 @@ function showWindow({ title, className = "TarnelTestWindow", rect, topmost }: Wi
   );
   const DispatchMessageW = user32.func("intptr DispatchMessageW(void *message)");
   const IsWindow = user32.func("bool IsWindow(intptr hwnd)");
+  const SetWindowTextW = user32.func("bool SetWindowTextW(intptr hwnd, str16 title)");
 
   RegisterClassW({
     style: 0,
@@ -109,7 +110,7 @@ function showWindow({ title, className = "TarnelTestWindow", rect, topmost }: Wi
   const hwnd = CreateWindowExW(
     topmost ? 8 : 0,
     className,
-    title,
+    "",
     overlappedAndVisible,
     x,
     y,
@@ -123,9 +124,12 @@ function showWindow({ title, className = "TarnelTestWindow", rect, topmost }: Wi
 
   const message = Buffer.alloc(48);
   const messageCode = 8;
+  let isNamed = false;
   const pump = setInterval(() => {
     inMessageLoop = true;
+    let isAtRest = true;
     while (PeekMessageW(message, 0, 0, 0, 1)) {
+      isAtRest = false;
       if (message.readUInt32LE(messageCode) === hangMessage) {
         clearInterval(pump);
         setInterval(() => {}, 1000);
@@ -134,6 +138,8 @@ function showWindow({ title, className = "TarnelTestWindow", rect, topmost }: Wi
       DispatchMessageW(message);
     }
     inMessageLoop = false;
+    // It comes to the top once more when it hears that it is shown. Whoever looks for its title finds it after that.
+    if (isAtRest && !isNamed) isNamed = SetWindowTextW(hwnd, title);
     if (!IsWindow(hwnd)) clearInterval(pump);
   }, 10);
   return { hwnd: String(hwnd), close: () => void user32.func("bool DestroyWindow(intptr hwnd)")(hwnd) };
