@@ -19,6 +19,8 @@ let handOvers = 0;
 let hidden: BrowserWindow[] = [];
 /** The window that a person worked in when the run began. */
 let startWindow: BrowserWindow | null = null;
+/** On its way back to the front. The next run may begin before it is there. */
+let returning: BrowserWindow | null = null;
 
 /**
  * Hides the program's windows, so that the practice software has the screen; the overlay, its pointer and the live-call
@@ -30,7 +32,7 @@ export function cedeForegroundToPMS(): RestoreScreen {
   stopWatchingPerson();
   forgetFocusTargets();
   noteScreenRun("pre-spawn");
-  startWindow = BrowserWindow.getFocusedWindow() ?? startWindow;
+  startWindow = windowInUse() ?? startWindow;
 
   const staying = [windowOf("overlay"), windowOf("pointer"), windowOf("live-call")];
   // A minimised window is in nobody's way, and showing it again would bring it up over the person's work.
@@ -54,11 +56,15 @@ export function cedeForegroundToPMS(): RestoreScreen {
 
 /** Remembers the program's window in front, for runs that bring the PMS forward before they take the screen. */
 export function noteRunStart(): void {
-  startWindow = BrowserWindow.getFocusedWindow();
+  startWindow = windowInUse();
 }
 
 export function clearRunStartNote(): void {
   startWindow = null;
+}
+
+function windowInUse(): BrowserWindow | null {
+  return BrowserWindow.getFocusedWindow() ?? returning;
 }
 
 /** Windows may lay on top what is shown anew, though the program below it keeps the keyboard. */
@@ -77,6 +83,8 @@ async function reclaimForeground(window: BrowserWindow, handOver: number): Promi
     window.focus();
     return;
   }
+  returning = window;
   const { ok, method } = await forceForegroundOwnWindow(nativeHandleString(window), wanted);
+  returning = null;
   if (!ok) log("refocus", `the program's window stays behind (method=${method ?? "none"})`);
 }

@@ -265,6 +265,19 @@ describe("handing the screen over", () => {
     expect(placed).toHaveBeenCalledWith(main.handle, pms);
   });
 
+  it("gives the keyboard back though the next run begins before the program has it again", async () => {
+    const main = ownWindow("Corvane");
+    electron.focused = main;
+    const restore = cedeForegroundToPMS();
+    electron.focused = null;
+    practice.personFocuses(practice.openWindow({ title: "Open Dental" }));
+    const placed = vi.spyOn(practice, "placeBelow");
+    restore();
+    cedeForegroundToPMS()();
+    await expect.poll(() => practice.getForegroundWindow()).toBe(main.handle);
+    expect(placed).not.toHaveBeenCalled();
+  });
+
   it("leaves a minimised window alone", () => {
     const main = ownWindow("Corvane");
     main.minimised = true;
