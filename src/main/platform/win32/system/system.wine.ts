@@ -53,16 +53,17 @@ test("a secret is kept, read, replaced and deleted", () => {
   assert.equal(credentials.delete("open-dental:test"), false);
 });
 
-test("the registry is read: texts, whole numbers and the keys under a key", () => {
+test("the registry is read: texts, whole numbers and the keys under a key", async () => {
   const apps = "HKCU\\Software\\Tarnel Test";
   spawnSync("reg.exe", ["delete", apps, "/f"], { stdio: "ignore" });
+  // A value was missing once: it seems that Wine's own program can fail.
   const add = (key: string, ...value: string[]) =>
-    spawnSync("reg.exe", ["add", `${apps}\\${key}`, ...value, "/f"], { stdio: "ignore" });
-  add("Réception.exe", "/ve", "/d", '"C:\\Clinique Lévesque\\OpenDental.exe" /x');
-  add("Réception.exe", "/v", "Size", "/t", "REG_DWORD", "/d", "48");
-  add("Réception.exe", "/v", "Used", "/t", "REG_QWORD", "/d", "133800000000000001");
-  add("Réception.exe", "/v", "Folder", "/t", "REG_EXPAND_SZ", "/d", "%SystemRoot%\\Dental");
-  add("Another");
+    until(() => spawnSync("reg.exe", ["add", `${apps}\\${key}`, ...value, "/f"], { stdio: "ignore" }).status === 0);
+  await add("Réception.exe", "/ve", "/d", '"C:\\Clinique Lévesque\\OpenDental.exe" /x');
+  await add("Réception.exe", "/v", "Size", "/t", "REG_DWORD", "/d", "48");
+  await add("Réception.exe", "/v", "Used", "/t", "REG_QWORD", "/d", "133800000000000001");
+  await add("Réception.exe", "/v", "Folder", "/t", "REG_EXPAND_SZ", "/d", "%SystemRoot%\\Dental");
+  await add("Another");
   const value = (name: string) => desktop().registryValue(`${apps}\\Réception.exe`, name);
   assert.equal(value(""), '"C:\\Clinique Lévesque\\OpenDental.exe" /x');
   assert.equal(value("size"), 48);
