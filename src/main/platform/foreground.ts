@@ -52,3 +52,10 @@ export function foregroundOwner(): ForegroundOwner | null {
   const window = desktop().findWindow(desktop().getForegroundWindow());
   return window && { hwnd: window.hwnd, pid: window.pid, exe: window.exe };
 }
+
+const WS_EX_TOPMOST = 0x8;
+
+/** Whether the window always stays above the others. */
+export function isTopmost(hwnd: WindowHandle): boolean {
+  return ((desktop().extendedStyle(hwnd) ?? 0) & WS_EX_TOPMOST) !== 0;
+}

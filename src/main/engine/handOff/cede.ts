@@ -1,7 +1,7 @@
 import { BrowserWindow } from "electron";
 import { log } from "../../base/log.ts";
 import { desktop, nativeWindowAvailable } from "../../platform/desktop.ts";
-import { forceForegroundOwnWindow, foregroundOwner } from "../../platform/foreground.ts";
+import { forceForegroundOwnWindow, foregroundOwner, isTopmost } from "../../platform/foreground.ts";
 import { nativeHandleString } from "../../platform/ownWindow.ts";
 import { noteSelfRefocus } from "../../webApp/presence.ts";
 import { liveWindows, windowOf } from "../../webApp/windows.ts";
@@ -11,8 +11,6 @@ import { stopWatchingPerson } from "./postRun.ts";
 
 /** Gives the screen back to the program. Either option set to false leaves the keyboard where it is. */
 type RestoreScreen = (options?: { focus?: boolean; reclaim?: boolean }) => void;
-
-const WS_EX_TOPMOST = 0x8;
 
 let handOvers = 0;
 /** Hidden for a run and not shown again yet. */
@@ -70,9 +68,8 @@ function windowInUse(): BrowserWindow | null {
 /** Windows may lay on top what is shown anew, though the program below it keeps the keyboard. */
 function layBehindFront(windows: BrowserWindow[]): void {
   const front = foregroundOwner();
-  if (!front || front.pid === process.pid) return;
   // Below a window that always stays on top, ours would stay there too.
-  if ((desktop().extendedStyle(front.hwnd) ?? 0) & WS_EX_TOPMOST) return;
+  if (!front || front.pid === process.pid || isTopmost(front.hwnd)) return;
   for (const window of windows) desktop().placeBelow(nativeHandleString(window), front.hwnd);
 }
 

@@ -1,5 +1,6 @@
 import type { ScreenRect, WindowHandle } from "../../../platform/contract.ts";
 import { desktop } from "../../../platform/desktop.ts";
+import { isTopmost } from "../../../platform/foreground.ts";
 
 export interface ZOrderRead {
   /** Whether a taskbar covers part of the window; "unknown" when Windows doesn't tell. */
@@ -33,7 +34,6 @@ const EXPLORER_POPUP_CLASSES = [
 ];
 
 const MAX_WALK = 600;
-const WS_EX_TOPMOST = 0x8;
 const HWND_TOPMOST: WindowHandle = "-1";
 
 export function zOrderNow(ours: WindowHandle, ourRect: ScreenRect): ZOrderRead {
@@ -70,8 +70,7 @@ export function placeJustAbove(hwnd: WindowHandle, target: WindowHandle): boolea
   const screen = desktop();
   const neighbour = screen.windowAbove(target);
   if (neighbour === hwnd) return true;
-  const isTopmost = neighbour !== "0" && ((screen.extendedStyle(neighbour) ?? 0) & WS_EX_TOPMOST) !== 0;
-  return screen.placeBelow(hwnd, isTopmost ? neighbour : HWND_TOPMOST);
+  return screen.placeBelow(hwnd, neighbour !== "0" && isTopmost(neighbour) ? neighbour : HWND_TOPMOST);
 }
 
 /** This is done every second, so each window is asked only what the answer needs. */
