@@ -1,4 +1,5 @@
 import type { NotePayload } from "../../../../shared/records/writes.ts";
+import { COMPLETE, SCHEDULED } from "../aptStatus.ts";
 import type { Statements } from "../connection/database.ts";
 import { pickVisitAppointment, toLocalYmd } from "../encounter.ts";
 import { fromWallClock, rowOfId } from "../values.ts";
@@ -28,7 +29,7 @@ export async function resolveVisitAppointment(
   const [appointment] = named ? await appointments("AptNum = ?", named) : [];
   if (appointment) return appointment;
   const ofTheDay = await appointments(
-    "DATE(AptDateTime) = ? AND AptStatus IN (1, 2) ORDER BY AptDateTime",
+    `DATE(AptDateTime) = ? AND AptStatus IN (${SCHEDULED}, ${COMPLETE}) ORDER BY AptDateTime`,
     toLocalYmd(encounterDate),
   );
   const timed = ofTheDay.flatMap((visit) => {
