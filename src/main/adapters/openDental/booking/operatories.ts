@@ -60,9 +60,14 @@ function inColumns(rooms: Operatory[], { provNum, columns = [] }: Slot): Operato
   return fitting;
 }
 
+function isRoomOf(provNum: string, room: Operatory): boolean {
+  return room.ProvHygienist === provNum || whoWorksIn(room) === provNum;
+}
+
 /** As with visits, a hygiene room has its dentist only to answer for it. */
-export function isRoomOf(provNum: string, { IsHygiene, ProvDentist, ProvHygienist }: Operatory): boolean {
-  return ProvHygienist === provNum || (ProvDentist === provNum && !(IsHygiene && rowNumber(ProvHygienist)));
+export function whoWorksIn({ IsHygiene, ProvDentist, ProvHygienist }: Operatory): string | undefined {
+  const [dentist, hygienist] = [rowNumber(ProvDentist), rowNumber(ProvHygienist)];
+  return IsHygiene ? (hygienist ?? dentist) : (dentist ?? hygienist);
 }
 
 /** Nobody is sent to another clinic than their own, nor to any of several. */
