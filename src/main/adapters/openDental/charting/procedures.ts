@@ -8,7 +8,7 @@ import type { ChartedVisit } from "./chartedVisit.ts";
 import { readRows } from "./chartRows.ts";
 import { completeEstimates, renewEstimates } from "./estimates.ts";
 import type { ProcedureItem } from "./plan/planItems.ts";
-import { findStanding, type Standing } from "./standing.ts";
+import { findStanding, isPlanned, type Standing } from "./standing.ts";
 
 export interface Written {
   /** False when the patient's insurance claims would leave it out. */
@@ -94,7 +94,9 @@ async function changeRow(
 ): Promise<void> {
   for (const { procNum } of covered) await changeUnlessCompleted(statements, procNum, { AptNum: "0" });
   const { codeNum, surf = "" } = item;
-  const state = await stateColumns(statements, visit, item, otherFilling ? { codeNum } : row);
+  // Staff plan at 0 what they do again for nothing. What was there before has no fee yet.
+  const fee = isPlanned(row) ? row.fee : row.fee || undefined;
+  const state = await stateColumns(statements, visit, item, otherFilling ? { codeNum } : { ...row, fee });
   const columns = otherFilling ? { ...state, CodeNum: codeNum, Surf: surf, ProcFee: state.ProcFee || row.fee } : state;
   if (item.procStatus === PROC_STATUS_C) await completeLabFees(statements, visit.patNum, row.procNum, state);
   await changeUnlessCompleted(statements, row.procNum, columns);
@@ -148,7 +150,7 @@ async function stateColumns(
   statements: Statements,
   visit: ChartedVisit,
   { procStatus }: ProcedureItem,
-  { codeNum, fee = 0 }: { codeNum: string | number; fee?: number },
+  { codeNum, fee }: { codeNum: string | number; fee?: number },
 ): Promise<Columns & { ProcFee: number }> {
   const isPlanned = procStatus === PROC_STATUS_TP;
   const isCompleted = procStatus === PROC_STATUS_C;
@@ -156,7 +158,7 @@ async function stateColumns(
   const usualFee = () => feeFor(statements, codeNum, visit.patNum, { provNum, clinicNum });
   return {
     ProcStatus: procStatus,
-    ProcFee: isPlanned || isCompleted ? fee || (await usualFee()) : 0,
+    ProcFee: isPlanned || isCompleted ? (fee ?? (await usualFee())) : 0,
     AptNum: (isCompleted && visit.aptNum) || "0",
     ProvNum: provNum,
     ClinicNum: clinicNum,
