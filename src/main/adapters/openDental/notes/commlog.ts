@@ -1,5 +1,5 @@
 import type { Database, Statements } from "../connection/database.ts";
-import { commlogMarker, escapeLike, sealIn } from "../encounter.ts";
+import { commlogMarker, escapeLike, sealIn, withoutSeals } from "../encounter.ts";
 import { rowOfId, toWallClock } from "../values.ts";
 import { CUT_SHORT, type NoteToFile, sealOfNote, standsWhole, stillHolds, wasCutShort } from "./noteText.ts";
 
@@ -94,5 +94,5 @@ export async function verifyCommlogNote(
   const patNum = rowOfId(patientExternalId);
   const marker = commlogMarker(sessionId);
   const entry = patNum && marker ? await findMarkedEntry(database, patNum, marker).catch(() => undefined) : undefined;
-  return entry ? { found: true, commlogNum: entry.commlogNum, body: entry.body } : { found: false };
+  return entry ? { found: true, commlogNum: entry.commlogNum, body: withoutSeals(entry.body) } : { found: false };
 }

@@ -238,9 +238,10 @@ describe("the communication log", () => {
     expect(await all("commlog", "CommDateTime, Note")).toEqual([
       { CommDateTime: `${DAY} 23:30:00`, Note: "New\n\n[corvane-id:s1-note]" },
     ]);
-    expect(await verifyCommlogNote(practice, "101", "s1")).toMatchObject({
+    expect(await verifyCommlogNote(practice, "101", "s1")).toEqual({
       found: true,
       commlogNum: `${row?.CommlogNum}`,
+      body: "New\n\n[corvane-id:s1-note]",
     });
     expect(await verifyCommlogNote(practice, "102", "s1")).toEqual({ found: false });
     vi.unstubAllEnvs();
