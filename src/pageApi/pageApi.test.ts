@@ -1,5 +1,5 @@
 // The web app is released by itself. These are its calls, as it writes them: what is renamed or turned round here breaks it
-// in every clinic that updates Tarnel first.
+// in every clinic that updates Tarnel first. `npm run page-types` prints these and no others.
 import { expect, it, vi } from "vitest";
 import { z } from "zod";
 import type { RequestChannel } from "../shared/channels/channel.ts";

@@ -105,7 +105,7 @@ export interface RecordRead {
   trace?: RecordReadTrace;
 }
 
-interface RecordSections extends ProseSections {
+export interface RecordSections extends ProseSections {
   dental?: DentalChartRead;
   dentalDialect?: "od-numeric" | "universal-rows";
   insurance?: InsuranceCapture;

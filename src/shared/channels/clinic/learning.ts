@@ -64,7 +64,7 @@ export interface DemoCompileSummary {
   trust?: string;
 }
 
-interface DemoRepaired {
+export interface DemoRepaired {
   repaired?: boolean;
   baseVersion?: number;
   version?: number;

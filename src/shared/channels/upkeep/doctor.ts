@@ -56,7 +56,7 @@ export interface ConnectionOutcome {
   latencyMs: number;
 }
 
-interface DoctorSession {
+export interface DoctorSession {
   sessionId: string;
   startedAt: string;
   finishedAt: string;
