@@ -161,13 +161,17 @@ describe("a technician", () => {
     await everythingIsBack(program);
   });
 
-  it("picks one of two, on an empty day", async () => {
+  it.each<[string, EngineWishes]>([
+    ["that was seen", { day: "empty" }],
+    ["that the agent gives up on", { day: "wrong day", fails: { reason: "No scheduled appointments today" } }],
+  ])("picks one of two, on an empty day %s", async (_, wishes) => {
     await software("Dentrix", true);
-    engineIs({ day: "empty" });
+    engineIs(wishes);
     await press("Run the wizard");
     await wizardSays("Several are open");
     await keepPicture("two");
     await press(/^Dentrix/);
+    if (wishes.fails) await dismissPane(program);
     await wizardSays(/^Dentrix.* connected. Ready to import.$/);
     await everythingIsBack(program);
     await software("Dentrix", false);
