@@ -39,6 +39,8 @@ export interface RecordReadTrace {
   identitySource: string;
   /** "used", or why the pane on screen was not taken for the record's identity. */
   paneIdentity?: string;
+  /** One pane was seen, with a name on it. */
+  paneNamed?: true;
   partialRules: RecordPartialRule[];
   rows: number;
   chartRows: number;

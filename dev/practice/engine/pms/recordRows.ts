@@ -30,6 +30,11 @@ export function paneOf({ firstName, lastName, phone, dateOfBirth }: PracticePati
   return { pane_name: `${lastName}, ${firstName}`, phone, dob: dateOfBirth, age: years && `${years} yrs` };
 }
 
+/** Nothing stands in the record before the first examination. */
+export function isNewPatient({ id }: PracticePatient): boolean {
+  return VISITS.some(({ patient, procedure }) => patient === id && procedure.startsWith("New patient"));
+}
+
 export function proseRows({ id }: PracticePatient): object[] {
   const encounters = VISITS.filter((visit) => visit.patient === id).map(({ day, procedure }) => ({
     section: "encounters",

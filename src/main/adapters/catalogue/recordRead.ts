@@ -117,7 +117,8 @@ function fullRecord(asked: AskedPatient, result: PopularTaskResult, rows: Judged
   const counted = { summary, rules: recordPartialRules(result, summary), paneIdentity: pane.why ?? "used" };
   account.close({ outcome: "envelope", success: result.success, partial: read.partial, ...counted });
   const identitySource = pane.used ? "pane" : asked.source;
-  return { ...read, trace: buildRecordReadTrace({ runId: account.runId, identitySource, ...counted }) };
+  const paneNamed = pane.rows === 1 && pane.name;
+  return { ...read, trace: buildRecordReadTrace({ runId: account.runId, identitySource, paneNamed, ...counted }) };
 }
 
 function recordOf(identity: PatientIdentity, result: PopularTaskResult, rows: JudgedRows): RecordRead {

@@ -1,6 +1,6 @@
 import { PATIENTS } from "../../../day.ts";
 import type { CommandResult, Engine } from "../../Engine.ts";
-import { DENTAL_ROWS, MISREAD_DENTAL_ROWS, paneOf, paneRows, proseRows } from "../../pms/recordRows.ts";
+import { DENTAL_ROWS, isNewPatient, MISREAD_DENTAL_ROWS, paneOf, paneRows, proseRows } from "../../pms/recordRows.ts";
 import { runPatientTask, taskCall } from "../../popularTask.ts";
 
 export const call = taskCall({
@@ -22,15 +22,16 @@ export default function readRecord(engine: Engine): Promise<CommandResult> {
   return runPatientTask(engine, "read_record", (patient) => {
     const { identity, provenance } = paneRows(patient, engine.flags, pane === "found by search");
     const other = pane === "another patient's" && PATIENTS.find(({ id }) => id !== patient.id);
-    const shown = { ...identity, ...(other && paneOf(other)) };
+    const shown = { ...identity, ...(other && paneOf(other)), ...(pane === "without a name" && { pane_name: "" }) };
     const teeth = engine.flags.pms === "tracker" ? [...DENTAL_ROWS, ...(brokenRows ? MISREAD_DENTAL_ROWS : [])] : [];
+    const charted = isNewPatient(patient) ? [] : [...proseRows(patient), ...teeth];
     return {
       steps: [
         { title: "Read who it is", thought: "I'm reading the patient's pane.", rows: [shown] },
         {
           title: "Read the visits",
           thought: "I'm going down the record.",
-          rows: [...proseRows(patient), ...teeth, { ...provenance, title_mismatch: Number(pane === "another title") }],
+          rows: [...charted, { ...provenance, title_mismatch: Number(pane === "another title") }],
         },
       ],
       detail: "The record was read.",
