@@ -54,10 +54,13 @@ async function showStatus(fillForm = false): Promise<void> {
   try {
     const status = await tarnel.getDirectDbStatus();
     if (!status.credsSaved) connection.textContent = "Not connected. Tarnel works on screen instead.";
-    else if (!status.healthy) connection.textContent = "Saved, but the database does not answer.";
+    else if (!status.healthy)
+      connection.textContent = "The database can't be read. Type the password, if any, and press Test.";
     else connection.textContent = `Connected${status.patientCount ? `, ${status.patientCount} active patients` : ""}.`;
     writes.checked = status.writesAllowed;
     forget.hidden = !status.credsSaved;
+    // The page never gets the saved one, and Test tries what stands in the form.
+    byId<HTMLInputElement>("password").placeholder = status.credsSaved ? "Type it again, if any" : "";
     if (fillForm && status.config) fill(status.config);
   } catch (error) {
     connection.textContent = reasonOf(error);
