@@ -33,11 +33,15 @@ export function connectDatabaseForm(): void {
       return "Found. Test it, then save.";
     });
   });
-  forget.addEventListener("click", () => {
+  byId("forget-login").addEventListener("click", (event) => {
+    // The second click of a double click on "Forget" is no answer to the question that came up under it.
+    if (event.detail > 1) return event.preventDefault();
     void attempt("Forgetting…", async () => {
       const cleared = await tarnel.clearDirectDb();
       if (!cleared.ok) throw new Error(cleared.error);
       await showStatus();
+      // The button that was pressed has gone, and the keyboard with it.
+      byId("detect").focus();
       return "Forgotten. Tarnel no longer reads the database.";
     });
   });
