@@ -157,8 +157,11 @@ describe("the settings window", () => {
     await settings.getByText("Not connected.").waitFor();
     const wholeScreen = settings.getByLabel("Show the agent around the whole screen");
     expect(await wholeScreen.isChecked()).toBe(false);
+    await settings.emulateMedia({ forcedColors: "active" });
+    const switchedOff = await wholeScreen.screenshot();
     await wholeScreen.check();
     await settings.getByText("Saved").waitFor();
+    expect(switchedOff.equals(await wholeScreen.screenshot()), "a contrast theme shows which way it is").toBe(false);
     const approvals = { kinds: { booking: { grantedAt: "2026-01-01" } } };
     const given = { directDb: { writesAllowed: true }, approvals };
     await main.evaluate((patch) => window.corvaneTarnel.saveSettings(patch), given);
