@@ -1,5 +1,5 @@
 import { BrowserWindow, clipboard } from "electron";
-import { afterEach, describe, expect, it, vi } from "vitest";
+import { afterEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { callView } from "../../../../dev/gallery/sideCards.ts";
 import { until } from "../../../../test/patience.ts";
 import {
@@ -57,6 +57,7 @@ describe.each([
     close: destroyLiveCallOverlay,
     shield: setLiveCallCaptureShield,
     text: "Maya Okafor",
+    lastButton: "Take over call",
     bounds: { x: 1392, y: 340, width: 520, height: 700 },
   },
   {
@@ -65,9 +66,10 @@ describe.each([
     close: destroySnippetOverlay,
     shield: setSnippetCaptureShield,
     text: "ipconfig",
+    lastButton: "Dismiss",
     bounds: { x: 1352, y: 300, width: 560, height: 740 },
   },
-])("the $role card", ({ role, open, close, shield, text, bounds }) => {
+])("the $role card", ({ role, open, close, shield, text, lastButton, bounds }) => {
   it("takes no keyboard, and no click but on the card itself", async () => {
     const under = new BrowserWindow({ x: 0, y: 0, width: 1920, height: 1080 });
     await under.loadURL("data:text/html,<script>clicks = 0; onclick = () => clicks++</script>");
@@ -100,6 +102,24 @@ describe.each([
     screen.cursor = { x: 0, y: 0 };
     vi.advanceTimersByTime(16);
     expect(stateOf(role)).toMatchObject({ bounds, clickThrough: true });
+  });
+
+  it("keeps its buttons on the screen of a low display, also of one that it is dragged to", async () => {
+    const displays = screen.getAllDisplays();
+    onTestFinished(() => screen.arrange(displays));
+    screen.arrange([...displays, { bounds: { x: 1920, y: 0, width: 960, height: 540 } }]);
+    open();
+    await hands.moveTo(await placeOf(role, "title"));
+    await inPage(role, "corvaneTarnel.startOverlayDrag()");
+    screen.cursor = { x: 2200, y: 30 };
+    vi.advanceTimersByTime(16);
+    await until(async () => (await placeOf(role, lastButton)).y < 500);
+
+    close();
+    screen.arrange([{ bounds: { x: 0, y: 0, width: 960, height: 540 } }]);
+    open();
+    const [first, last] = [await placeOf(role, "title"), await placeOf(role, lastButton)];
+    expect([first.y > 0, last.y < 500]).toEqual([true, true]);
   });
 
   it("lets the agent's own clicks through", async () => {
