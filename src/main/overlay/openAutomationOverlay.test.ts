@@ -7,6 +7,7 @@ import { emptyDesktop } from "../platform/emptyDesktop.ts";
 import {
   currentOverlayGeneration,
   isAutomationOverlayActive,
+  overlay,
   overlayOwnerKind,
   overlaySettleCardNow,
 } from "./current.ts";
@@ -325,6 +326,21 @@ describe("a question that asks for the keyboard", () => {
     await vi.advanceTimersByTimeAsync(0);
     expect(held(windowOf(handle))).toEqual([false, true]);
     expect(overlayHoldsForegroundNow()).toBe(true);
+  });
+
+  it("gives it on at once when a press closes it, and else waits for a second click", async () => {
+    const handle = openAutomationOverlay();
+    const close = () => {
+      setOverlayMouseInteractive(true);
+      overlay.pressedAtMs = performance.now();
+      handle.destroyIfOwner();
+      handle.setState(question);
+      return [handle.window.isDestroyed(), overlayOwnerKind()];
+    };
+    expect(close()).toEqual([false, null]);
+    expect(isAutomationOverlayActive()).toBe(false);
+    desktop.personFocuses(String(electron.hwnd));
+    expect(close()).toEqual([true, null]);
   });
 
   it("leaves it with a person who works elsewhere, and with whoever asked next", async () => {

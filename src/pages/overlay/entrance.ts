@@ -3,6 +3,7 @@ import { tarnel, tell } from "../shared/tarnel.ts";
 import { within } from "../shared/timing.ts";
 import { probeMotion } from "./glass/consoleLines.ts";
 import { firstFramesAreOver } from "./glass/liveBackdrop.ts";
+import { releaseWhatIsGone } from "./pointer.ts";
 
 const SEED_WAIT_MS = 600;
 
@@ -16,6 +17,7 @@ export function watchWindow(): void {
   });
   tarnel.onOverlayLeaving?.(() => {
     root.dataset.leaving = "";
+    releaseWhatIsGone();
   });
 }
 
