@@ -5,7 +5,6 @@
 // - Every partition is kept in memory only. The microphone plays a file, and there is no camera.
 // - Web sockets pass the request hooks by.
 // - Top-most and click-through hold on the desk, not for other programs' windows; so does capture protection.
-// - On a real display, transparent windows stay minimized.
 
 import { app } from "./App.ts";
 import type { Browser } from "./chromium/browser.ts";

@@ -1,6 +1,5 @@
 import type { EventEmitter } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
-import { EMPTY_PAGE } from "../chromium/browser.ts";
 import type { Page } from "../chromium/Page.ts";
 import { fromBrowser, toBrowser } from "../network/ownSchemes.ts";
 import { preventable } from "../preventable.ts";
@@ -162,7 +161,7 @@ export class PageNavigation implements History {
       if (frameId === mainFrame && this.#begun) this.loading = true;
     });
     page.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.parentId || isEmptyPage(frame.url)) return;
+      if (frame.parentId) return;
       if (frame.unreachableUrl) {
         this.url = fromBrowser(frame.unreachableUrl);
         // The failure of a load that the program asked for is told with its reason.
@@ -234,9 +233,8 @@ export class PageNavigation implements History {
     const history = this.#page.ask("Page.getNavigationHistory").catch(() => null);
     this.#telling = this.#telling.then(async () => {
       const { entries, currentIndex } = (await history) ?? { entries: [], currentIndex: 0 };
-      const empty = entries.findIndex(({ url }) => isEmptyPage(url)) + 1;
-      this.#entries = entries.slice(empty);
-      this.#index = currentIndex - empty;
+      this.#entries = entries;
+      this.#index = currentIndex;
     });
   }
 
@@ -258,9 +256,4 @@ export class PageNavigation implements History {
 
 function loadError(code: string, url: string): Error {
   return new Error(`${code} loading '${url}'`);
-}
-
-/** What a window shows before it is sent anywhere; on a busy machine it may be told of after that. */
-function isEmptyPage(url: string): boolean {
-  return url.startsWith(`${EMPTY_PAGE}<!--`);
 }

@@ -2,7 +2,6 @@ import { EventEmitter } from "node:events";
 import { app } from "../App.ts";
 import { browser } from "../chromium/browser.ts";
 import { type OpenedPage, Page } from "../chromium/Page.ts";
-import { haveDisplay } from "../chromium/program.ts";
 import type { Protocol } from "../chromium/protocol.ts";
 import type { Like } from "../like.ts";
 import { pageOfFrame, type Requester } from "../network/requests.ts";
@@ -226,11 +225,6 @@ export class WebContents
   }
 
   #fit(): void {
-    // A real window gives its page its size.
-    if (haveDisplay && this.zoom === 1) {
-      this.page.tell("Emulation.clearDeviceMetricsOverride");
-      return;
-    }
     const { width, height } = this.#size;
     this.page.tell("Emulation.setDeviceMetricsOverride", {
       width: Math.max(1, Math.round(width / this.zoom)),
@@ -257,7 +251,6 @@ export class WebContents
     });
     page.on("Page.windowOpen", (wish) => this.wishes.push(wish));
     page.on("Page.javascriptDialogOpening", ({ type }) => {
-      if (haveDisplay && type !== "beforeunload") return;
       page.tell("Page.handleJavaScriptDialog", {
         accept: type === "beforeunload" ? this.#mayUnload() : type === "alert",
       });
