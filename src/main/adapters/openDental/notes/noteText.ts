@@ -1,5 +1,5 @@
 import type { NotePayload } from "../../../../shared/records/writes.ts";
-import { commlogMarker, encounterDateTime, sealOf } from "../encounter.ts";
+import { commlogMarker, encounterDateTime, sealOf, withoutMarkers } from "../encounter.ts";
 
 /** A note as it is written, wherever it lands. */
 export interface NoteToFile {
@@ -12,7 +12,7 @@ export interface NoteToFile {
 export function noteToFile({ title, body, lane, source, encounterDate, encounterStartsAt }: NotePayload): NoteToFile {
   const marker = commlogMarker(source.sessionId, lane);
   return {
-    text: [title, body, marker].filter(Boolean).join("\n\n"),
+    text: [title, withoutMarkers(body), marker].filter(Boolean).join("\n\n"),
     marker,
     when: encounterDateTime(encounterDate, encounterStartsAt),
   };
