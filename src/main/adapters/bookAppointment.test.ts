@@ -129,6 +129,13 @@ it.each([
   },
 );
 
+it("a booking that somebody else's work kept out of the database is left to the screen", async () => {
+  await practice.rows(`CREATE TRIGGER held BEFORE INSERT ON appointment FOR EACH ROW
+    SIGNAL SQLSTATE 'HY000' SET MYSQL_ERRNO = 1205`);
+  expect(await bookAppointment({ ...request, time: "9:00" })).toMatchObject({ detail: "Booked on screen." });
+  await practice.rows("DROP TRIGGER held");
+});
+
 it("without a database every booking is left to the screen", async () => {
   await openDental.disconnect();
   deleteCredentials("open-dental");

@@ -77,7 +77,7 @@ export async function createAppointment(
         DateTimeDismissed: EMPTY_DATE,
       },
     ).catch((error) => {
-      mayStand = error instanceof BrokenOffError;
+      mayStand = error instanceof BrokenOffError && !(error instanceof InTheWayError);
       throw error;
     });
     mayStand = true;
