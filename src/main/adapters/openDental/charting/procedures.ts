@@ -152,20 +152,20 @@ async function stateColumns(
   { procStatus }: ProcedureItem,
   { codeNum, fee }: { codeNum: string | number; fee?: number },
 ): Promise<Columns & { ProcFee: number }> {
-  const isPlanned = procStatus === PROC_STATUS_TP;
+  const isPlan = procStatus === PROC_STATUS_TP;
   const isCompleted = procStatus === PROC_STATUS_C;
   const { provNum, clinicNum } = isCompleted ? visit.ofTreatment : visit.ofFindings;
   const usualFee = () => feeFor(statements, codeNum, visit.patNum, { provNum, clinicNum });
   return {
     ProcStatus: procStatus,
-    ProcFee: isPlanned || isCompleted ? (fee ?? (await usualFee())) : 0,
+    ProcFee: isPlan || isCompleted ? (fee ?? (await usualFee())) : 0,
     AptNum: (isCompleted && visit.aptNum) || "0",
     ProvNum: provNum,
     ClinicNum: clinicNum,
     ProcDate: visit.day,
     DateEntryC: visit.day,
     DateComplete: isCompleted ? visit.day : EMPTY_DATE,
-    DateTP: isPlanned ? visit.day : EMPTY_DATE,
+    DateTP: isPlan ? visit.day : EMPTY_DATE,
   };
 }
 
