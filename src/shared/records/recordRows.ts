@@ -39,7 +39,7 @@ export interface RecordReadTrace {
   identitySource: string;
   /** "used", or why the pane on screen was not taken for the record's identity. */
   paneIdentity?: string;
-  /** One pane was seen, with a name on it. */
+  /** One pane was seen, with a name that could be compared with the one asked for. */
   paneNamed?: true;
   partialRules: RecordPartialRule[];
   rows: number;

@@ -117,7 +117,8 @@ function fullRecord(asked: AskedPatient, result: PopularTaskResult, rows: Judged
   const counted = { summary, rules: recordPartialRules(result, summary), paneIdentity: pane.why ?? "used" };
   account.close({ outcome: "envelope", success: result.success, partial: read.partial, ...counted });
   const identitySource = pane.used ? "pane" : asked.source;
-  const paneNamed = pane.rows === 1 && pane.name;
+  // Whoever was asked for by a number has no name to find on it.
+  const paneNamed = pane.rows === 1 && pane.echo !== "none";
   return { ...read, trace: buildRecordReadTrace({ runId: account.runId, identitySource, paneNamed, ...counted }) };
 }
 
