@@ -299,6 +299,15 @@ test("the second click of a double click reaches no program below, and a hand th
     await mouse.move(x + 20, y + 8);
     expect(await interactive()).toEqual([false]);
   }
+
+  // The next question comes under the resting pointer: nobody has aimed at its answers yet.
+  await pressAndClose(() => overlay.send("OverlayLeaving"));
+  await overlay.send("AutomationState", { ...question, chrome: "agent", glass: "blur" });
+  expect(await interactive()).toEqual([]);
+  await clock.runFor(510);
+  expect(await interactive()).toEqual([false]);
+  await mouse.move(x + 11, y + 8);
+  expect(await interactive()).toEqual([true]);
 });
 
 test("the window grows once with its question, and comes back after it", async () => {
