@@ -93,19 +93,25 @@ it.each([
   vi.restoreAllMocks();
 });
 
-it.each(["a deadlock", "too long a wait"])(
+it.each(["a deadlock", "too long a wait", "a change since it read the row"])(
   "a write that ends in %s is done once more, with all its parts",
   async (end) => {
     const [practice, other] = [openDatabase(login), await mysql.createConnection(login)];
     onTestFinished(async () => void (await Promise.all([practice.close(), other.end()])));
-    const take = (patNum: number) => `UPDATE patient SET Email = 'a@b.ca' WHERE PatNum = ${patNum}`;
+    const take = (patNum: number) => `UPDATE patient SET Email = '${end}' WHERE PatNum = ${patNum}`;
     // Of two works in a deadlock the server takes back the smaller.
     for (const sql of ["START TRANSACTION", "UPDATE appointment SET Note = 'x'", take(101)]) await other.query(sql);
     const work = vi.fn(async ({ rows, change }: Statements) => {
       if (work.mock.calls.length > 1) await other.query("COMMIT");
       await change(take(102), []);
       if (end === "a deadlock") other.query(take(102));
-      else await rows("SET SESSION innodb_lock_wait_timeout = 0");
+      else if (end === "too long a wait") await rows("SET SESSION innodb_lock_wait_timeout = 0");
+      else {
+        // As newer servers have it from the start.
+        await rows("SET SESSION innodb_snapshot_isolation = ON");
+        await rows("SELECT Email FROM patient");
+        await other.query("COMMIT");
+      }
       return change(take(101), []).catch(ifRefused("left out"));
     });
     expect(await practice.write(work)).toBe(1);
