@@ -357,6 +357,8 @@ describe("work that is done", () => {
         [crown, 12, 2, 6, 2, 3, DAY, -1],
         [rootCanal, 12, 2, 6, 2, 3, DAY, -1],
       ]);
+      // As if the push had broken off before it came to them.
+      await practice.change("UPDATE claimproc SET ProvNum = 1, ProcDate = ? WHERE Status = 6", [LAST_YEAR]);
     }
     // The first has paid, and the patient has another insurer since.
     await practice.change("DELETE FROM claimproc WHERE InsSubNum = 12", []);
