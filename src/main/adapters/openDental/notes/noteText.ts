@@ -18,6 +18,20 @@ export function noteToFile({ title, body, lane, source, encounterDate, encounter
   };
 }
 
+/**
+ * The web app gets a note back with what staff added below the marker, and may send all of it again. What they added stays
+ * where it is, and isn't written twice. Where the web app's own part ends with the same, such as initials, that stays too.
+ */
+export function withoutAdded({ text, marker }: NoteToFile, standing?: string | null): string {
+  if (!marker || !standing) return text;
+  const end = `\n\n${marker}`;
+  const sent = plainLines(text).slice(0, -end.length).trimEnd();
+  const above = plainLines(standing.split(marker)[0]).trimEnd();
+  const below = plainLines(withoutMarkers(standing)).slice(above.length).trimEnd();
+  const isAsRead = /^\s/.test(below) && sent.endsWith(above.endsWith(below) ? below + below : below);
+  return isAsRead ? sent.slice(0, -below.length) + end : text;
+}
+
 export const CUT_SHORT = "The note is too long for the practice's database";
 
 /** Whether the text stands there whole, with or without something that staff wrote below it. */
