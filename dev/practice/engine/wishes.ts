@@ -20,7 +20,7 @@ export interface EngineWishes {
     | "grid_not_found"
     | "schedule_too_narrow";
   /** What is wrong with the pane of a record that is read. */
-  pane?: "another patient's" | "another title" | "found by search" | "without a name";
+  pane?: "another patient's" | "another title" | "found by search" | "without a name" | "without its chart";
   /** A task's rows end with three that are none; a record also has a chart row and a perio row that were misread. */
   brokenRows?: boolean;
   /** Looking this name up finds a second patient. */

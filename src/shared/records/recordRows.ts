@@ -39,8 +39,8 @@ export interface RecordReadTrace {
   identitySource: string;
   /** "used", or why the pane on screen was not taken for the record's identity. */
   paneIdentity?: string;
-  /** One pane was seen, with a name that could be compared with the one asked for. */
-  paneNamed?: true;
+  /** One pane was seen, whose name could be compared with the one asked for, its chart was opened, and no row got lost. */
+  sawWholeChart?: true;
   partialRules: RecordPartialRule[];
   rows: number;
   chartRows: number;

@@ -3,6 +3,7 @@ import type { AppointmentBlock, RecordReadOptions } from "../../../shared/record
 import type { PatientIdentity, RecordRead } from "../../../shared/records/record.ts";
 import type { PopularTaskOptions, PopularTaskResult } from "../../../shared/runs/popularTasks.ts";
 import { messageOf } from "../../base/log.ts";
+import { fieldText } from "../../engine/rows/engineRow.ts";
 import { paneIdentityFromRow } from "../../engine/rows/record/paneIdentity.ts";
 import { buildProseRecordRead } from "../../engine/rows/record/proseRows.ts";
 import { NO_ROWS, sortRecordRows, summarizeRecordRows } from "../../engine/rows/record/recordRows.ts";
@@ -94,7 +95,9 @@ function judgeRows(request: RecordRequest, rows: unknown[]) {
   const { pane: paneRows, ...sorted } = sortRecordRows(rows, dialect);
   const wanted = { requestedName: request.asked.params.patient, block: blockOf(request) };
   const { identity: onPane, trace: pane } = paneIdentityFromRow(paneRows, wanted);
-  return { ...sorted, onPane, pane, summary: summarizeRecordRows(rows, dialect) };
+  // An engine that doesn't count its screens is believed.
+  const isOpened = fieldText(paneRows.provenanceRow?.chart_screens) !== "0";
+  return { ...sorted, onPane, pane, isOpened, summary: summarizeRecordRows(rows, dialect) };
 }
 
 function emptyRecord(asked: AskedPatient, result: PopularTaskResult, account: RecordAccount): RecordRead {
@@ -118,8 +121,10 @@ function fullRecord(asked: AskedPatient, result: PopularTaskResult, rows: Judged
   account.close({ outcome: "envelope", success: result.success, partial: read.partial, ...counted });
   const identitySource = pane.used ? "pane" : asked.source;
   // Whoever was asked for by a number has no name to find on it.
-  const paneNamed = pane.rows === 1 && pane.echo !== "none";
-  return { ...read, trace: buildRecordReadTrace({ runId: account.runId, identitySource, paneNamed, ...counted }) };
+  const isNamed = pane.rows === 1 && pane.echo !== "none";
+  const areRowsLost = (result.rowCount ?? 0) > (result.rows?.length ?? 0);
+  const sawWholeChart = isNamed && rows.isOpened && !areRowsLost;
+  return { ...read, trace: buildRecordReadTrace({ runId: account.runId, identitySource, sawWholeChart, ...counted }) };
 }
 
 function recordOf(identity: PatientIdentity, result: PopularTaskResult, rows: JudgedRows): RecordRead {

@@ -24,6 +24,13 @@ const sourceOf = (result: Partial<PopularTaskResult>) => ({
 });
 
 describe("a record read from the screen", () => {
+  const brief: RoutineBrief = {
+    ...{ kind: "read-charts", brief: "Read.", dayISO: "2026-01-05", pull: [], runId: "brief" },
+    ...{ stepCap: 20, timeoutMs: 60_000, readOnly: true },
+    scope: [{ patientId: "new", patientName: "Owen Whitford", pmsExternalId: "102", appointmentAt: "9:00" }],
+  };
+  const page = { isDestroyed: () => true, send: vi.fn() };
+
   it("is of the patient with that number, whom today's list names when the chart doesn't", async () => {
     const source = sourceOf({ rows: [crown] });
     const { identity, sections } = await readRecordOnScreen(source, "101");
@@ -70,13 +77,16 @@ describe("a record read from the screen", () => {
     [{ rows: [] }, "failed"],
   ])("of a patient in whose chart nothing stands yet, in a routine: %j", async (result, status) => {
     const adapter = { getPatientRecord: (who: string) => readRecordOnScreen(sourceOf(result), who) } as PMSAdapter;
-    const brief: RoutineBrief = {
-      ...{ kind: "read-charts", brief: "Read.", dayISO: "2026-01-05", pull: [], runId: "brief" },
-      ...{ stepCap: 20, timeoutMs: 60_000, readOnly: true },
-      scope: [{ patientId: "new", patientName: "Owen Whitford", pmsExternalId: "102", appointmentAt: "9:00" }],
-    };
-    using routine = new Routine(brief, vi.fn(), { isDestroyed: () => true, send: vi.fn() });
+    using routine = new Routine(brief, vi.fn(), page);
     expect((await readCharts(routine, adapter)).charts).toMatchObject([{ status }]);
+  });
+
+  it.each<[Partial<PopularTaskResult>, string]>([
+    [{ rows: [owen], partial: true }, "read"],
+    [{ rows: [], partial: true }, "failed"],
+  ])("as bare rows, of which some or all were lost, in a routine: %j", async (result, status) => {
+    using routine = new Routine(brief, sourceOf(result).runReadChart, page);
+    expect((await readCharts(routine, {} as PMSAdapter)).charts).toMatchObject([{ status }]);
   });
 
   it.each([

@@ -21,6 +21,7 @@ export default function readRecord(engine: Engine): Promise<CommandResult> {
   const { pane, brokenRows } = engine.wishes;
   return runPatientTask(engine, "read_record", (patient) => {
     const { identity, provenance } = paneRows(patient, engine.flags, pane === "found by search");
+    if (pane === "without its chart") provenance.chart_screens = 0;
     const other = pane === "another patient's" && PATIENTS.find(({ id }) => id !== patient.id);
     const shown = { ...identity, ...(other && paneOf(other)), ...(pane === "without a name" && { pane_name: "" }) };
     const teeth = engine.flags.pms === "tracker" ? [...DENTAL_ROWS, ...(brokenRows ? MISREAD_DENTAL_ROWS : [])] : [];

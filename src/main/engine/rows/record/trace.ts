@@ -104,17 +104,17 @@ export function buildRecordReadTrace(read: {
   runId?: string;
   identitySource: string;
   paneIdentity?: string;
-  paneNamed?: boolean;
+  sawWholeChart?: boolean;
   rules: RecordPartialRule[];
   summary: RecordRowSummary;
 }): RecordReadTrace {
-  const { runId, identitySource, paneIdentity, paneNamed, rules, summary } = read;
+  const { runId, identitySource, paneIdentity, sawWholeChart, rules, summary } = read;
   const { perio: perioRows, perioDropped } = summary;
   return {
     ...(runId && { runId }),
     identitySource,
     ...(paneIdentity && { paneIdentity }),
-    ...(paneNamed && { paneNamed }),
+    ...(sawWholeChart && { sawWholeChart }),
     partialRules: rules,
     rows: summary.rows,
     chartRows: summary.chart,
