@@ -38,6 +38,10 @@ const [database] = await Promise.all([
 ]);
 const webApp = await startWebApp(USUAL_PORT).catch(() => startWebApp());
 console.log(`The practice's web app runs at ${webApp.origin}`);
+// One that somebody builds on this computer. Any other would lead out of the practice.
+const [ownWebApp] =
+  /^https?:\/\/(localhost|127\.0\.0\.1)(:\d+)?(?=\/|$)/.exec(process.env.TARNEL_TARGET_URL ?? "") ?? [];
+if (ownWebApp && !asInstalled) console.log(`Tarnel opens ${ownWebApp} in its place, as TARNEL_TARGET_URL says`);
 webApp.database = database?.login ?? null;
 // An installer or a repair's latch from last time would belong to an update server that is gone.
 if (asInstalled) rmSync(home, { recursive: true, force: true });
@@ -60,6 +64,7 @@ let env: NodeJS.ProcessEnv | undefined = {
   ELECTRON_RUN_AS_NODE: undefined,
   ...livingIn(home, temporary),
   ...pointedAt(webApp),
+  ...(ownWebApp && { TARNEL_TARGET_URL: ownWebApp }),
   ...laidOut.env,
 };
 let exitCode = 1;
