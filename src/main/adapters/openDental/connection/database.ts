@@ -3,7 +3,7 @@ import type { Connection, PoolConnection, ResultSetHeader, RowDataPacket } from 
 import { withTimeout } from "../../../base/time/timing.ts";
 import { changeAsGiven, type GivenChange, runAsGiven } from "./asGiven.ts";
 import type { OpenDentalCreds } from "./credentials.ts";
-import { answered, BrokenOffError, borrow, failInTheWay, transaction } from "./exchange.ts";
+import { answered, BrokenOffError, borrow, failInTheWay, InTheWayError, transaction } from "./exchange.ts";
 
 /**
  * Statements with bound values. A row's number (PatNum, AptNum and their like) comes and goes as decimal text, since
@@ -28,9 +28,10 @@ export interface Database extends Statements {
    * none adds the row that another has just looked for and not found; work that starts another such work would wait for
    * itself.
    *
-   * Work whose connection breaks off is done once more, since nobody knows whether the server kept it; so is work that
-   * somebody else's got in the way of. It must find what it wrote the first time; work that can't is not `repeatable`. Nor
-   * is any on a laptop that has slept since: its turn is over, and somebody may have written something newer.
+   * Work whose connection breaks off is done once more, since nobody knows whether the server kept it; work that somebody
+   * else's got in the way of, a few times more. It must find what it wrote the first time; work that can't is not
+   * `repeatable`. Nor is any on a laptop that has slept since: its turn is over, and somebody may have written something
+   * newer.
    */
   write<T>(work: (statements: Statements) => Promise<T>, repeatable?: boolean): Promise<T>;
   /** One statement as someone else wrote it, for ten seconds at most. */
@@ -47,6 +48,8 @@ export class NoTurnError extends Error {
 const TURN_LIMIT_S = 10;
 /** Longer than a connection lies idle here. */
 const SILENCE_LIMIT_S = 90;
+/** Staff who save a chart change many of its rows, one after another. */
+const MOST_REPEATS = 5;
 
 /** Nothing is sent yet: each connection opens when a statement needs it. */
 export function openDatabase({ host, port, database, user, password }: OpenDentalCreds): Database {
@@ -72,19 +75,17 @@ export function openDatabase({ host, port, database, user, password }: OpenDenta
     ...statementsOver((run) => borrow(connections, run)),
     write: async (work, repeatable = true) => {
       const elapsedMs = stopwatch();
-      const attempt = () =>
+      const attempt = (repeats: number): ReturnType<typeof work> =>
         borrow(connections, (connection) =>
           takingTurns(connection, () => transaction(connection, () => work(statementsOver((run) => run(connection))))),
-        );
-      try {
-        return await attempt();
-      } catch (error) {
-        const turnIsOver = elapsedMs() > SILENCE_LIMIT_S * 1000;
-        if (!repeatable || turnIsOver || !(error instanceof BrokenOffError)) throw error;
-        return attempt().catch(() => {
-          throw error;
+        ).catch((error) => {
+          const turnIsOver = elapsedMs() > SILENCE_LIMIT_S * 1000;
+          if (repeats === 0 || turnIsOver || !(error instanceof BrokenOffError)) throw error;
+          return attempt(error instanceof InTheWayError ? repeats - 1 : 0).catch(() => {
+            throw error;
+          });
         });
-      }
+      return attempt(repeatable ? MOST_REPEATS : 0);
     },
     runAsGiven: (sql) => borrow(connections, (connection) => runAsGiven(connection, login, sql)),
     changeAsGiven: (sql) => borrow(connections, (connection) => changeAsGiven(connection, login, sql)),
