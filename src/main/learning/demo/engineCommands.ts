@@ -71,7 +71,7 @@ export function launchRecorder(pmsId: string, what: string[], onLine: (line: Fie
   return { descriptor: descriptor.promise, settled, kill };
 }
 
-interface DemoCliOptions extends Pick<CuaRunOptions, "timeoutMs" | "envOverride" | "onChildSpawned"> {
+interface DemoCliOptions extends Pick<CuaRunOptions, "timeoutMs" | "stop" | "envOverride" | "onChildSpawned"> {
   task: string;
   pmsId: string;
 }

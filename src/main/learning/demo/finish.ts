@@ -62,7 +62,7 @@ async function learnFrom(demo: ActiveDemo, cancelled: AbortSignal): Promise<Demo
   overlayProcessing(demo);
   emitState(demo);
 
-  await unlessAborted(stopRecorder(demo), cancelled);
+  await unlessAborted(stopRecorder(demo, cancelled), cancelled);
   const { transcript, unheard } = await transcriptOf(demo, await unlessAborted(audio, cancelled), cancelled);
   if (unheard) demo.unheard = "all";
   const saved = await compile(demo, transcript, cancelled);
@@ -86,9 +86,9 @@ async function learnFrom(demo: ActiveDemo, cancelled: AbortSignal): Promise<Demo
   return { ok: true, demoId, preview, saved, ...verdict };
 }
 
-async function stopRecorder(demo: ActiveDemo): Promise<void> {
+async function stopRecorder(demo: ActiveDemo, cancelled: AbortSignal): Promise<void> {
   const { demoId, pmsSlug: pmsId, recorder } = demo;
-  const options = { task: "demo-stop", pmsId, timeoutMs: ONESHOT_TIMEOUT_MS };
+  const options = { task: "demo-stop", pmsId, timeoutMs: ONESHOT_TIMEOUT_MS, stop: cancelled };
   const answer = await runDemoCli(["demo", "stop", "--demo-id", demoId], options).catch(asRefusal);
   if (answer.ok !== true) {
     throw new Error(`could not finalize the recording: ${textOr(answer.error, "") || "demo stop returned ok:false"}`);
@@ -103,7 +103,6 @@ async function stopRecorder(demo: ActiveDemo): Promise<void> {
 
 async function compile(demo: ActiveDemo, transcript: DemoTranscript, cancelled: AbortSignal) {
   cancelled.throwIfAborted();
-  let begun = false;
   const args = [
     "demo",
     "compile",
@@ -117,14 +116,14 @@ async function compile(demo: ActiveDemo, transcript: DemoTranscript, cancelled: 
     task: "demo-compile",
     pmsId: demo.pmsSlug,
     timeoutMs: COMPILE_TIMEOUT_MS,
+    stop: cancelled,
     onChildSpawned({ stdin }) {
-      begun = true;
       stdin?.once("error", (error) => log("demoManager", `transcript stdin write failed: ${messageOf(error)}`));
       stdin?.end(JSON.stringify(transcript));
     },
   }).catch(asRefusal);
-  if (!begun) cancelled.throwIfAborted();
   if (answer.ok !== true) {
+    cancelled.throwIfAborted();
     log("teach-demo", `compile refused: ${textOr(answer.error, "") || "demo compile returned ok:false"}`);
     throw new Error(textOr(answer.clinic_detail, "").trim() || SHOW_ME_AGAIN);
   }
