@@ -4,6 +4,7 @@ import type { LaneChip } from "../../../shared/runs/lane.ts";
 import { log } from "../../base/log.ts";
 import type { InputEvent } from "../../platform/contract.ts";
 import { desktop } from "../../platform/desktop.ts";
+import { screenIsLocked } from "../../platform/idleness/idle.ts";
 import { hudTrace } from "../trace/hudTrace.ts";
 import { setOverlayClickThroughLock } from "../window/clickThrough.ts";
 import { cancelAutomationByUser } from "./cancelAutomation.ts";
@@ -95,6 +96,11 @@ export function startUserActivityMonitor(
 
   function resume(told: string): void {
     clearTimeout(resumeTimer);
+    // What the agent typed into a locked screen would be lost.
+    if (screenIsLocked()) {
+      resumeTimer = setTimeout(() => resume(told), RESUME_AFTER_MS);
+      return;
+    }
     pausedAtMs = null;
     hudTrace("monitor", told);
     callHook("pause", hooks.onResume);
