@@ -66,6 +66,10 @@ test("Leave repeats what was refused: a reload, a link, the cross, but no quit t
   await leave();
 
   await unfinishedPage(program);
+  await page.keyboard.press("F5");
+  await leave();
+
+  await unfinishedPage(program);
   await page.evaluate(() => void setTimeout(() => location.assign("/patients")));
   await leave();
   expect(new URL(page.url()).pathname).toBe("/patients");

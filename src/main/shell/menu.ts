@@ -1,4 +1,5 @@
 import { BrowserWindow, Menu } from "electron";
+import { isRendererBusy } from "../webApp/claims/pageClaims.ts";
 import { getMainAppWindow, mayReload } from "../webApp/windows.ts";
 import { offerEnvironmentSwitch } from "./environmentSwitch.ts";
 import { navigate } from "./leaving.ts";
@@ -40,6 +41,7 @@ export function setApplicationMenu(): void {
             accelerator: "CommandOrControl+R",
             click: reloadFocusedWindow,
           },
+          { label: "Reload by F5", accelerator: "F5", click: reloadUnlessBusy, visible: false },
           { type: "separator" },
           { role: "resetZoom" },
           { role: "zoomIn" },
@@ -48,6 +50,11 @@ export function setApplicationMenu(): void {
       },
     ]),
   );
+}
+
+/** People press F5 out of habit, and must not lose a visit that the page is recording. */
+function reloadUnlessBusy(): void {
+  if (!isRendererBusy()) reloadFocusedWindow();
 }
 
 /** A question lends the overlay the keyboard. */
