@@ -5,6 +5,7 @@ import { ensurePatient } from "./booking/ensurePatient.ts";
 import { pushOdontogram } from "./charting/pushOdontogram.ts";
 import { type Database, openDatabase } from "./connection/database.ts";
 import { pushNote } from "./notes/pushNote.ts";
+import { getPatientRecord } from "./reads/chart.ts";
 import { refuseMerged } from "./recordOwner.ts";
 
 let practice: Database;
@@ -29,6 +30,7 @@ const merge = async (...mergers: string[]) => {
 const visit = { encounterDate: "2026-05-05", source: { adapterId: "open-dental" } } as const;
 const priya = { firstName: "Priya", lastName: "Raman", birthdate: "1991-07-25" };
 const said = ({ message }: Error) => ({ error: message });
+const error = "The chart of patient 103 was merged into that of patient 105. Use that one.";
 
 it.each([
   ["a note", () => pushNote(practice, "103", { ...visit, body: "Seen." })],
@@ -37,8 +39,15 @@ it.each([
   ["a move", () => updateAppointment(practice, { externalId: "205", newStartsAt: "2033-05-05T09:00" })],
 ])("%s for a chart that was merged names the one to use", async (_, write) => {
   await merge("103 into 105");
-  const error = "The chart of patient 103 was merged into that of patient 105. Use that one.";
   expect(await write()).toMatchObject({ error });
+});
+
+it("a chart that was merged reads as unread, not as a mouth without treatments", async () => {
+  await merge("103 into 105");
+  const { partialNote, sections } = await getPatientRecord(practice, "103");
+  expect(partialNote).toBe(error);
+  const unread = { procedures: false, toothInitials: false, perio: false, procNotes: false };
+  expect(sections.dental?.available).toEqual(unread);
 });
 
 it.each([

@@ -47,12 +47,16 @@ export const KEPT_CHART = `(SELECT merger.PatNumTo FROM patientlink merger
   ORDER BY merger.DateTimeLink DESC LIMIT 1)`;
 
 export async function refuseMerged(statements: Statements, patientExternalId: string): Promise<void> {
+  const reason = await whyMerged(statements, patientExternalId);
+  if (reason) throw new MergedChartError(reason);
+}
+
+/** Names the chart to use in place of this one; undefined where that is this one. */
+export async function whyMerged(statements: Statements, patientExternalId: string): Promise<string | undefined> {
   const patNum = rowOfId(patientExternalId);
   const [patient] = await statements
     .rows<{ keptChart: string | null }>(`SELECT ${KEPT_CHART} AS keptChart FROM patient WHERE PatNum = ?`, [patNum])
     .catch(ifRefused([]));
-  if (!patient?.keptChart) return;
-  throw new MergedChartError(
-    `The chart of patient ${patNum} was merged into that of patient ${patient.keptChart}. Use that one.`,
-  );
+  if (!patient?.keptChart) return undefined;
+  return `The chart of patient ${patNum} was merged into that of patient ${patient.keptChart}. Use that one.`;
 }
