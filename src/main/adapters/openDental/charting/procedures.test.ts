@@ -296,6 +296,29 @@ describe("work that is done", () => {
     for (const InsSubNum of [11, 12, 13, 99]) await addRow(practice, "patplan", { PatNum: 101, InsSubNum });
   });
 
+  it("is left to staff where it was paid ahead, which only Open Dental settles", async () => {
+    const crown = { CodeNum: METAL, ProcStatus: 1 };
+    const [credited, prepaid, other] = [
+      await addProcedure({ ...crown, ToothNum: "3" }),
+      await addProcedure({ ...crown, ToothNum: "5" }),
+      await addProcedure({ ...crown, ToothNum: "12" }),
+    ];
+    await addRow(practice, "payplancharge", { ProcNum: credited, ChargeType: 1 });
+    await addRow(practice, "paysplit", { ProcNum: prepaid, UnearnedType: 7 });
+    // None of these waits for the work: a charge of a payment plan, a payment, and an instalment of a dynamic plan.
+    await addRow(practice, "payplancharge", { ProcNum: other, ChargeType: 0 });
+    await addRow(practice, "paysplit", { ProcNum: other, UnearnedType: 0 });
+    await addRow(practice, "paysplit", { ProcNum: other, UnearnedType: 7, PayPlanNum: 5 });
+
+    const crowned = flagged("completed", "crown");
+    const pushAll = () => push({ 3: crowned, 5: crowned, 12: crowned });
+    const left = { ok: false, detail: "prepaid or on a payment plan, so set it complete in Open Dental" };
+    expect(await pushAll()).toEqual([left, left, "status updated"]);
+    expect(await pushAll()).toEqual([left, left, "already present"]);
+    await practice.change("UPDATE procedurelog SET ProcStatus = 2", []);
+    expect(await pushAll()).toEqual(Array(3).fill("already present"));
+  });
+
   it("takes its laboratory fee along, once and as staff left it", async () => {
     const planned = { CodeNum: 101, ToothNum: "3", ProcStatus: 1, ProcDate: LAST_YEAR, DateTP: LAST_YEAR };
     const crown = await addProcedure(planned);
@@ -405,6 +428,7 @@ describe("work that is done", () => {
   it("needs no column that an old Open Dental lacks", async () => {
     await practice.change("ALTER TABLE procedurelog DROP COLUMN SecUserNumEntry, DROP COLUMN ProcNumLab", []);
     await practice.change("ALTER TABLE patplan DROP COLUMN Ordinal", []);
+    await practice.change("DROP TABLE payplancharge, paysplit", []);
     const outcomes = [];
     for (const status of ["existing", "planned", "completed"])
       outcomes.push(...(await push({ 3: flagged(status, "crown") })));
