@@ -18,6 +18,7 @@ import {
   type AppointmentToBook,
   type CreateAppointmentResult,
   createAppointment,
+  refuseUnbookable,
   updateAppointment,
 } from "./booking/appointments.ts";
 import { type EnsurePatientResult, ensurePatient, type PatientToBook } from "./booking/ensurePatient.ts";
@@ -157,13 +158,12 @@ export class OpenDentalAdapter implements PMSAdapter {
     return updateAppointment(await this.#database(), change);
   }
 
-  /** A connection that was lost while idle gives no answer, and the next one does. */
-  async refuseMerged(patientExternalId: string): Promise<void> {
-    const database = await this.#database();
-    await refuseMerged(database, patientExternalId).catch((error) => {
-      if (error instanceof BrokenOffError) return refuseMerged(database, patientExternalId);
-      throw error;
-    });
+  refuseMerged(patientExternalId: string): Promise<void> {
+    return this.#refuse(refuseMerged, patientExternalId);
+  }
+
+  refuseUnbookable(patientExternalId: string): Promise<void> {
+    return this.#refuse(refuseUnbookable, patientExternalId);
   }
 
   async pushNote(patientExternalId: string, note: NotePayload): Promise<PushNoteResult> {
@@ -197,6 +197,15 @@ export class OpenDentalAdapter implements PMSAdapter {
   /** Runs one statement as it stands. That a person approved it is for the caller to make sure. */
   async runApprovedWrite(sql: string): Promise<GivenChange> {
     return (await this.#database()).changeAsGiven(sql);
+  }
+
+  /** A connection that was lost while idle gives no answer, and the next one does. */
+  async #refuse(refuse: typeof refuseMerged, patientExternalId: string): Promise<void> {
+    const database = await this.#database();
+    await refuse(database, patientExternalId).catch((error) => {
+      if (error instanceof BrokenOffError) return refuse(database, patientExternalId);
+      throw error;
+    });
   }
 
   #database() {

@@ -29,8 +29,9 @@ export async function clinicOf(statements: Statements, patNum: string): Promise<
   return patient?.ClinicNum ?? "0";
 }
 
-export class MergedChartError extends Error {
-  override readonly name = "MergedChartError";
+/** For staff to settle, so the agent on screen doesn't try either. */
+export class ForStaffError extends Error {
+  override readonly name = "ForStaffError";
 }
 
 const LINK_MERGED = 1;
@@ -48,7 +49,7 @@ export const KEPT_CHART = `(SELECT merger.PatNumTo FROM patientlink merger
 
 export async function refuseMerged(statements: Statements, patientExternalId: string): Promise<void> {
   const reason = await whyMerged(statements, patientExternalId);
-  if (reason) throw new MergedChartError(reason);
+  if (reason) throw new ForStaffError(reason);
 }
 
 /** Names the chart to use in place of this one; undefined where that is this one. */
