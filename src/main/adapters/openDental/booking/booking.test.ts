@@ -199,7 +199,9 @@ describe("an appointment", () => {
   });
 
   it("stands as asked, in the provider's room", async () => {
+    vi.setSystemTime("2033-01-31T16:45:00");
     const { externalId, provNum } = await book({ providerName: "Dr. Arjun Sen" });
+    vi.useRealTimers();
     const [row] = await practice.rows("SELECT * FROM appointment WHERE AptNum = ?", [externalId]);
     expect(provNum).toBe("2");
     expect(row).toMatchObject({
@@ -212,6 +214,7 @@ describe("an appointment", () => {
       Confirmed: NOT_CALLED,
       ClinicNum: "0",
       DateTimeArrived: "0001-01-01 00:00:00",
+      SecDateTEntry: "2033-01-31 16:45:00",
     });
   });
 
