@@ -1,4 +1,5 @@
 // Whom on file a booking means. A wrong guess books for a stranger or gives somebody a second, empty chart.
+import { ForStaffError } from "../recordOwner.ts";
 import { formatDate } from "../values.ts";
 
 /** A patient on file who has something of the one who is asked for. Names are compared as one hears them. */
@@ -29,12 +30,23 @@ export function whoIsMeant(onFile: Alike[], known: Known): Alike | undefined {
   }
   const fitting = onFile.filter((patient) => fits(patient, known));
   const active = fitting.filter(({ PatStatus }) => PatStatus === 0);
-  const [patient, another] = active.length > 0 ? active : fitting;
+  const candidates = active.length > 0 ? active : fitting;
+  refuseBornApart(candidates);
+  const [patient, another] = candidates;
   if (another) throw new Error("ensurePatient: several patients have that name");
   if (!patient && onFile.some((other) => mayBeMeant(other, known))) {
+    refuseBornApart(onFile.filter(({ hasName }) => hasName));
     throw new Error("ensurePatient: a patient on file may be meant, who goes by another name or has no birth date");
   }
   return patient;
+}
+
+/** The agent on screen goes by the name alone, and can ask nobody during a booking. */
+function refuseBornApart(namesakes: Alike[]): void {
+  if (new Set(namesakes.map(({ Birthdate }) => Birthdate)).size <= 1) return;
+  throw new ForStaffError(
+    "Several patients have that name. Give the birth date as Open Dental has it, or book the visit there.",
+  );
 }
 
 /** Twin or not, the name and the birth date tell; the name alone where no birth date was given. */
