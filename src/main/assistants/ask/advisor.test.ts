@@ -35,6 +35,7 @@ const MOVE: Reply = {
   calls: [["reschedule_appointment", { appointment_external_id: "2", new_starts_at: "2033-05-02T10:00" }]],
 };
 const NO_ANSWER = expect.stringMatching(/^I called several tools but didn't reach a final answer/);
+const CHECK_FIRST = expect.stringMatching(/check before you ask again\. Steps so far: .*Rescheduled the appointment\./);
 
 beforeEach(() => {
   Object.assign(world, { signedIn: true, databaseReady: true });
@@ -129,9 +130,15 @@ it("an empty reply, and eight rounds of tools, spoil no later question", async (
   expect(await ask({ says: "Yes." })).toMatchObject({ reply: "Yes.", turnsUsed: 3 });
 });
 
+it("an empty reply after a change has the change checked first, and the model knows of it", async () => {
+  expect(await ask(MOVE, { says: " " })).toMatchObject({ reply: CHECK_FIRST });
+  await ask({ says: "Yes." });
+  expect(webApp.model.requests.at(-1)?.messages.at(-2)).toMatchObject({ content: [{ text: CHECK_FIRST }] });
+});
+
 it("no call runs twice but a read after a write, and six repeats end the question", async () => {
   const fourMore = { calls: Array(4).fill(READ.calls?.[0]) };
-  expect(await ask(READ, READ, MOVE, MOVE, READ, fourMore, { says: "never" })).toMatchObject({ reply: NO_ANSWER });
+  expect(await ask(READ, READ, MOVE, MOVE, READ, fourMore, { says: "never" })).toMatchObject({ reply: CHECK_FIRST });
   // The move looks its patient up before the card and after the yes.
   expect(openDental.getPatient).toHaveBeenCalledTimes(2 + 2);
   expect(openDental.updateAppointment).toHaveBeenCalledTimes(1);
