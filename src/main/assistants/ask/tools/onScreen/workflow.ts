@@ -8,7 +8,7 @@ import type { ApprovalDraft } from "../../../approvals/createApprovalGate.ts";
 import { announceHandoff, requireAskAnythingApproval } from "../../../approvals/gate.ts";
 import { approvalRowsForWorkflow, extractPatient } from "../../../approvals/workflowRows.ts";
 import type { ToolInput } from "../../../chat/tools.ts";
-import { cuaWriteAdapterFor, knowsAllPatients } from "../adapters.ts";
+import { cuaWriteAdapterFor, knowsAllPatients, todaysChartsOf } from "../adapters.ts";
 import { EVERYBODY } from "../reads/patients.ts";
 import { unavailable } from "../reads/unavailable.ts";
 import { answered, optionalText, requiredText, type Tool } from "../tool.ts";
@@ -101,7 +101,7 @@ async function namesKnown(adapterId: string, { userRequest, resolved = "" }: Wor
 
   const surname = (extractPatient(resolved) ?? extractPatient(userRequest))?.name.split(" ").at(-1);
   // On screen a search may have to walk through the day's charts first.
-  const isAtHand = roster || (await adapter.getPatientsSummary?.({}))?.cached;
+  const isAtHand = roster || (await todaysChartsOf(adapterId)) === "read";
   const found = surname && isAtHand ? await adapter.searchPatients(surname, EVERYBODY) : [];
   const isTold = (name: string) => `${userRequest} ${resolved}`.includes(name);
   const patient = found.find(({ firstName, lastName }) => isTold(firstName) && isTold(lastName));
