@@ -11,8 +11,10 @@ export interface DemoRepair {
   code?: string;
 }
 
+/** Open Dental has one name, also where the page works by its database: what was shown is for the work on screen. */
 export function cuaPmsSlug(adapterId: string): string {
-  return adapterId === "open-dental-cua" ? "opendental" : adapterId.replace(/-cua$/, "");
+  const pms = adapterId.replace(/-cua$/, "");
+  return pms === "open-dental" ? "opendental" : pms;
 }
 
 export function plannerTaskIdFor(taskId: string): string {

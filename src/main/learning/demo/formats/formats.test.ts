@@ -74,7 +74,7 @@ test("a compile's summary keeps what is well-formed", () => {
 
 test("the engine is told its own names", () => {
   expect(["open-dental-cua", "open-dental", "medesync-cua"].map(cuaPmsSlug).join()).toBe(
-    "opendental,open-dental,medesync",
+    "opendental,opendental,medesync",
   );
   expect(["import-todays-charts", "find-x-y"].map(plannerTaskIdFor)).toEqual(["read_record", "find_x_y"]);
   expect(demoRepairStartArgs({ step: 3, code: "--x" })).toEqual(["--repair-step", "3", "--repair-code", "unknown"]);
