@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, fsyncSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
@@ -21,6 +21,7 @@ vi.mock("electron", () => ({
   app: { isPackaged: false, getAppPath: () => "/nowhere/tarnel" },
   BrowserWindow: { getAllWindows: () => [] },
 }));
+vi.mock("node:fs", { spy: true });
 
 const home = testEngine();
 
@@ -87,8 +88,11 @@ test("findings are charted from their plan", async () => {
   expect(written).toMatchObject({ success: true, attempted: 2, completed: 2, items: [{ id: "a" }, { id: "b" }] });
 });
 
-test("a pause is renewed while a person works on, since the engine takes an old one for over", ({ onTestFinished }) => {
+test("a pause waits for no disk, and is renewed while a person works on, since the engine takes an old one for over", ({
+  onTestFinished,
+}) => {
   onTestFinished(() => void vi.useRealTimers());
+  vi.mocked(fsyncSync).mockClear();
   vi.useFakeTimers();
   const control = createPauseControl("opendental-walk");
   const { onPause, onResume } = control.monitorHooks();
@@ -96,6 +100,7 @@ test("a pause is renewed while a person works on, since the engine takes an old 
   onPause();
   vi.advanceTimersByTime(60_000);
   expect(Date.now() - Number(readFileSync(file, "utf8"))).toBeLessThan(2000);
+  expect(fsyncSync).not.toHaveBeenCalled();
   onResume();
   expect(existsSync(file)).toBe(false);
 });

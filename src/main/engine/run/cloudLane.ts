@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { app } from "electron";
 import { buildSettings } from "../../base/buildSettings.ts";
 import { chartsTempDir, discardFiles } from "../../base/files/folders.ts";
-import { writeWhole } from "../../base/files/wholeFile.ts";
+import { writeForNow } from "../../base/files/wholeFile.ts";
 import { log, messageOf } from "../../base/log.ts";
 import { getSettings } from "../../base/settings.ts";
 import { every } from "../../base/time/timing.ts";
@@ -33,7 +33,7 @@ export async function openCloudLane(): Promise<CloudLane> {
   const write = (next: string | null) => {
     if (!next || next === written) return;
     try {
-      writeWhole(file, next, 0o600);
+      writeForNow(file, next);
       written = next;
     } catch (error) {
       log("cua-lane", `token not written: ${messageOf(error)}`);

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { test, vi } from "vitest";
 import { atMostTimes, inTurns } from "../../../../test/cost/limits.ts";
 import { useOwnWindows, usePracticeDesktop } from "../../../../test/support/ownWindows.ts";
-import { writeWhole } from "../../base/files/wholeFile.ts";
+import { writeForNow } from "../../base/files/wholeFile.ts";
 import { openAutomationOverlay } from "../openAutomationOverlay.ts";
 import { openAgentLane } from "../trace/agentLane.ts";
 import { noteOverlayPainted } from "../window/reveal.ts";
@@ -34,7 +34,7 @@ test("the engine waits for its acknowledgement at most 1.5 times as long as for 
     lane.takeLine("[protect-release] ");
     return ms;
   }
-  const write = () => writeWhole(protectFile, "x".repeat(300));
+  const write = () => writeForNow(protectFile, "x".repeat(300));
   const times = await inTurns(31, shielded, () => untilOnDisk(() => setTimeout(write, SHIELD_COMPOSE_SETTLE_MS)));
   lane.end();
   atMostTimes("the shield's acknowledgement / bare timer and write", times, "ms", 1.5);

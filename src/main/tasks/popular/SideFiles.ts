@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { isJsonObject } from "../../../shared/json.ts";
 import type { PopularTaskId } from "../../../shared/runs/popularTasks.ts";
 import { chartsTempDir, discardFiles } from "../../base/files/folders.ts";
-import { writeWhole } from "../../base/files/wholeFile.ts";
+import { writeForNow } from "../../base/files/wholeFile.ts";
 import { chartsJsonlPath } from "../../engine/workflows.ts";
 import { type TaskParams, without } from "./commandLine/params.ts";
 import { isReadRun } from "./taskKinds.ts";
@@ -46,6 +46,6 @@ export class SideFiles {
 }
 
 function writePrivate(path: string, value: unknown): string {
-  writeWhole(path, JSON.stringify(value), 0o600);
+  writeForNow(path, JSON.stringify(value));
   return path;
 }

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { counted } from "../../../../shared/text.ts";
 import { chartsTempDir, discardFiles } from "../../../base/files/folders.ts";
-import { writeWhole } from "../../../base/files/wholeFile.ts";
+import { writeForNow } from "../../../base/files/wholeFile.ts";
 import { probePMSAvailability } from "../../../engine/handOff/presence.ts";
 import { withDoubt } from "../../../engine/output/sentences.ts";
 import { type ChartOdontogramResult, runChartOdontogramWorkflow } from "../../../engine/workflows.ts";
@@ -54,7 +54,7 @@ async function enterFindings(pms: ScreenPms, screen: PmsScreen, plan: Odontogram
   try {
     // Only the database lane judges codes that staff chose: the engine's file has no such field.
     const text = JSON.stringify(plan, (field, value) => (field === "finding" ? undefined : value));
-    writeWhole(planPath, text, 0o600);
+    writeForNow(planPath, text);
     return await runChartOdontogramWorkflow({
       ...options,
       planPath,

@@ -2,7 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { isJsonObject, parseJson } from "../../../../shared/json.ts";
 import { despite } from "../../../base/despite.ts";
 import { discardFiles } from "../../../base/files/folders.ts";
-import { writeWhole } from "../../../base/files/wholeFile.ts";
+import { writeForNow } from "../../../base/files/wholeFile.ts";
 import { every } from "../../../base/time/timing.ts";
 import { fieldText } from "../../../engine/rows/engineRow.ts";
 import { hearEscWhileWaiting } from "../../../overlay/activity/escWhileWaiting.ts";
@@ -94,7 +94,7 @@ export class EngineQuestions {
   #markTyping(): () => void {
     const marker = `${this.#run.files.answer}.typing`;
     const stop = every(TYPING_MARKER_MS, () => {
-      if (answerTypingActive()) this.#attempt("typing marker write", () => writeWhole(marker, String(Date.now())));
+      if (answerTypingActive()) this.#attempt("typing marker write", () => writeForNow(marker, String(Date.now())));
     });
     return () => {
       stop();
@@ -106,7 +106,7 @@ export class EngineQuestions {
   #handOver({ question, topic }: Question, answer: string): void {
     const { cfg, files } = this.#run;
     this.#timeline.addAnswer(question, answer);
-    this.#attempt("answer file write", () => writeWhole(files.answer, answer, 0o600));
+    this.#attempt("answer file write", () => writeForNow(files.answer, answer));
     if (this.#engine?.stdin?.writable) this.#engine.stdin.write(`ANSWER ${answer}\n`);
     if (topic === "scope") this.#attempt("scope save", () => rememberScope(cfg, answer));
   }
