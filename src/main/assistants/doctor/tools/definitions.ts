@@ -118,7 +118,7 @@ export const TOOL_DEFINITIONS = [
     { phase: { ...string, enum: ["detection", "connection", "smoke_test"] }, reason },
     ["phase", "reason"],
     [
-      "Requires the technician's approval. Re-runs one phase of the wizard from scratch: detection at any time, another phase when it is the one that failed.",
+      "Requires the technician's approval. Re-runs one phase of the wizard from scratch: detection at any time, another phase when it is the one that failed. When it answers, the phase has ended, and state says how.",
     ],
   ),
   tool(
