@@ -60,22 +60,31 @@ describe.each(["card", "agent"] as const)("in the %s chrome", (chrome) => {
   });
 });
 
+function endIsInSight({ page }: OverlayPage, words: string): Promise<boolean> {
+  return page
+    .getByText(words)
+    .last()
+    .evaluate((element) => {
+      const { left, bottom } = element.getBoundingClientRect();
+      return element.contains(document.elementFromPoint(left + 20, bottom - 2));
+    });
+}
+
 test("the longest change is shown whole, and its answers stay in sight on a low display too", async () => {
   const overlay = await open("agent");
   const longest = recordedStates()["approval, as long as can be"];
   if (longest) await overlay.show(longest);
-  const endIsInSight = (words: string) =>
-    overlay.page
-      .getByText(words)
-      .last()
-      .evaluate((element) => {
-        const { left, bottom } = element.getBoundingClientRect();
-        return element.contains(document.elementFromPoint(left + 20, bottom - 2));
-      });
   const whole = ["Book Alexandrina", "DOB 1948-01-19", "Decline"];
-  expect(await Promise.all(whole.map(endIsInSight))).toEqual([true, true, true]);
+  expect(await Promise.all(whole.map((words) => endIsInSight(overlay, words)))).toEqual([true, true, true]);
   await overlay.page.setViewportSize({ width: 640, height: 480 });
-  expect(await endIsInSight("Decline")).toBe(true);
+  expect(await endIsInSight(overlay, "Decline")).toBe(true);
+});
+
+test("the small card shows what to do about a failure, under a list of its causes", async () => {
+  const overlay = await open("card");
+  const detail = "Common causes:\n- Another module\n- A dialog\n- A login screen\n\nClose them, then click Try Again.";
+  await overlay.show({ kind: "error", detail, canRetry: true, failureClass: "infra", reported: true });
+  expect(await endIsInSight(overlay, "Close them")).toBe(true);
 });
 
 test("a press is reported once, and the control waits for the next state", async () => {
