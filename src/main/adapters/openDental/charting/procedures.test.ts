@@ -158,20 +158,21 @@ describe("a filling of three surfaces", () => {
   const CODES: Record<string, number> = { AMA2: 106, CMP2: 108, CMP3: 109, SEAL: 114, AMA4: 119 };
   const STATES = ["", "planned", "done"];
 
-  it.each([
+  it.each<[string, string, string?]>([
     ["planned CMP2 MO", "done CMP3 MOD"],
     ["planned AMA2 MO, planned AMA4 DOM", "put off AMA2 MO, done CMP3 MOD"],
     ["planned CMP2 DO, planned CMP3 DOM, planned CMP2 L", "put off CMP2 DO, done CMP3 DOM, planned CMP2 L"],
     ["planned CMP2 L, planned SEAL O", "planned CMP2 L, planned SEAL O, done CMP3 MOD"],
-    // Staff set the visit complete before its chart came.
+    // Staff set it complete before its chart came, or a week later.
     ["done CMP2 MO", "done CMP2 MO"],
+    ["done CMP2 MO", "done CMP2 MO", NEXT_WEEK],
     // Its surfaces were corrected after an earlier push.
     ["done CMP2 MO, planned CMP3 MOD", "done CMP2 MO, planned CMP3 MOD"],
-  ])("is billed once: the visit had %s, and has %s", async (before, after) => {
+  ])("is billed once: the visit had %s, and has %s", async (before, after, ProcDate = DAY) => {
     const AptNum = await addVisit();
     for (const [state = "", code = "", Surf] of before.split(", ").map((row) => row.split(" "))) {
-      const row = { ToothNum: "3", Surf, CodeNum: CODES[code], ProcStatus: STATES.indexOf(state), ProcFee: 50, AptNum };
-      await addProcedure(row);
+      const filling = { ToothNum: "3", Surf, CodeNum: CODES[code], ProcFee: 50 };
+      await addProcedure({ ...filling, ProcStatus: STATES.indexOf(state), ProcDate, AptNum });
     }
     for (const _ of ["first", "again"]) {
       await push({ 3: filled("completed", "composite", "mesial", "occlusal", "distal") });

@@ -13,6 +13,8 @@ import type { ChartRow } from "./chartRows.ts";
 import { isFillingLike, standsFor } from "./plan/conditionMap.ts";
 import type { ProcedureItem } from "./plan/planItems.ts";
 
+const DONE_AS_ANOTHER: Meaning = { refusal: "completed in Open Dental as another filling" };
+
 /**
  * What may stand in the chart for a finding already, by the finding's status. The first line that a row with the same work
  * fits decides; where none does, the finding is added.
@@ -27,11 +29,13 @@ const WHAT_STANDS: Record<number, Line[]> = {
   [PROC_STATUS_C]: [
     { row: wasCompletedThatDay, means: "stands" },
     { row: wasDeletedThatDay, means: { refusal: "deleted in Open Dental, so not added again" } },
-    { otherFilling: true, row: wasCompletedThatDay, means: { refusal: "completed in Open Dental as another filling" } },
+    { otherFilling: true, row: wasCompletedThatDay, means: DONE_AS_ANOTHER },
     { row: wasPlannedByThen, means: "becomes it" },
     { row: wasChartedOtherwise, means: "becomes it" },
     // A crown is charted as completed when it is prepared, and again when it is seated.
     { row: wasCompletedLately, means: "stands" },
+    // Staff may complete it a day later, as where it was prepaid.
+    { otherFilling: true, row: wasCompletedForVisit, means: DONE_AS_ANOTHER },
     { otherFilling: true, row: isPlannedForVisit, means: "becomes it" },
   ],
   // Never another day's plan: that is the new crown for the old one.
@@ -108,6 +112,10 @@ export function isPlanned({ status }: ChartRow): boolean {
 
 function isPlannedForVisit(row: ChartRow, { aptNum }: Visit): boolean {
   return isPlanned(row) && row.aptNum === aptNum;
+}
+
+function wasCompletedForVisit(row: ChartRow, { aptNum }: Visit): boolean {
+  return isCompleted(row) && row.aptNum === aptNum;
 }
 
 function isExisting({ status }: ChartRow): boolean {
