@@ -352,7 +352,9 @@ describe("reads", () => {
     const overview = await run("get_patient_overview", {}, "tracker");
     expect(overview.note).toContain("run_pms_workflow");
     expect(JSON.stringify([...blind, overview])).not.toContain("configur");
-    expect((await run("list_recent_notes", NOTE, "open-dental-cua")).note).toContain("configuring the direct PMS data");
+    expect((await run("list_recent_notes", NOTE, "open-dental-cua")).note).toMatch(
+      /run_pms_workflow.* configuring the direct PMS data/,
+    );
   });
 
   it("of notes say what was read, for a chart has others", async () => {
