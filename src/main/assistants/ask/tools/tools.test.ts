@@ -357,6 +357,12 @@ describe("reads", () => {
     );
   });
 
+  it("find a misspelt patient by the advice that comes with nobody", async () => {
+    const find = (query: string) => run("search_patients_ext", { query });
+    expect(await find("Tramblay")).toMatchObject({ count: 0, note: expect.stringContaining("with % for the letters") });
+    expect(await find("Tr%mbl%y")).toMatchObject({ count: 2 });
+  });
+
   it("of notes say what was read, for a chart has others", async () => {
     const patient = await addRow(practice, "patient", { FName: "Noted", LName: "Elsewhere" });
     await addRow(practice, "procnote", { PatNum: patient, Note: "Numb for an hour" });
