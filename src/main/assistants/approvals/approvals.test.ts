@@ -125,6 +125,8 @@ describe("a card's rows", () => {
     [extractTime, "this afternoon at 00:05", "12:05 am"],
     [extractTime, "2026-03-05T14:30:00", "2:30 pm"],
     [extractTime, "9:15 a. m.", "9:15 am"],
+    [extractTime, "move her to 2:15", "2:15 pm"],
+    [extractTime, "02:15", "2:15 am"],
     [extractOperatory, "open the chart", null],
     [extractOperatory, "in op2", "Op 2"],
     [extractOperatory, "operatory #B", "Op B"],

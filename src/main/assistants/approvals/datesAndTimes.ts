@@ -51,7 +51,9 @@ export function extractTime(text: string): string | null {
   }
   // After the "T" of a timestamp too, or its minutes and seconds would pass for the time.
   const clock = /(?:\b|(?<=\dT))([01]?\d|2[0-3]):([0-5]\d)\b(?!\s*[ap]\.?\s*m\b)/i.exec(text);
-  return clock && `${Number(clock[1]) % 12 || 12}:${clock[2]} ${Number(clock[1]) < 12 ? "am" : "pm"}`;
+  // A practice's "2:15" is in the afternoon. Programs write "02:15".
+  const isMorning = clock && Number(clock[1]) < 12 && !/^[1-5]:/.test(clock[0]);
+  return clock && `${Number(clock[1]) % 12 || 12}:${clock[2]} ${isMorning ? "am" : "pm"}`;
 }
 
 function dayAndMonth(text: string): string | null {
