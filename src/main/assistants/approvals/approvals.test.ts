@@ -111,10 +111,22 @@ describe("a card's rows", () => {
     ]);
   });
 
+  it("take no one patient for the other", () => {
+    const rows = approvalRowsForWorkflow({
+      userRequest: "swap Owen Whitford and Priya Raman",
+      resolved: "Owen Whitford #102; Priya Raman #103, DOB 1992-03-04",
+    });
+    expect(rows.slice(2)).toEqual([]);
+  });
+
   it.each<[(text: string) => unknown, string, unknown]>([
     [extractDate, "2026-02-30, or Sept. 3rd, 2027", "3 September 2027"],
     [extractDate, "birth date 1948-01-19; 2026-03-05", "Thursday 5 March 2026"],
-    [extractPatient, "crown on tooth #14 for Owen Whitford #102", { name: "Owen Whitford", number: "102" }],
+    [extractPatient, "Owen Whitford; 2026-03-05; Priya Raman, DOB 1992-03-04", null],
+    [extractPatient, "Pieter van der Berg #113; Claire Gagnon", null],
+    [extractPatient, "Ana Maria De La Cruz (DOB 1966-07-08)", { name: "Ana Maria De La Cruz", dob: "1966-07-08" }],
+    [extractPatient, "Owen J. Whitford, chart 102; Claire Gagnon", { name: "Owen J. Whitford", number: "102" }],
+    [extractPatient, "crowns on #14 and tooth #15 for Owen Whitford #102", { name: "Owen Whitford", number: "102" }],
     [extractDate, "Owen Whitford · #102 (1957-11-02), next Monday (2033-05-02)", "Monday 2 May 2033"],
     [extractPatient, "Book Owen Whitford Friday", { name: "Owen Whitford" }],
     [extractPatient, "change his insurance from Blue Cross to Sun Life Financial", null],
