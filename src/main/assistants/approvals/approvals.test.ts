@@ -111,12 +111,15 @@ describe("a card's rows", () => {
     ]);
   });
 
-  it("take no one patient for the other", () => {
+  it("take no one patient, room or dentist for the other", () => {
     const rows = approvalRowsForWorkflow({
-      userRequest: "swap Owen Whitford and Priya Raman",
-      resolved: "Owen Whitford #102; Priya Raman #103, DOB 1992-03-04",
+      userRequest: "swap Owen Whitford and Priya Raman, Dr Gagnon with Dr Sen",
+      resolved: "Owen Whitford #102 in op 1; Priya Raman #103, DOB 1992-03-04 in op 2",
     });
-    expect(rows.slice(2)).toEqual([]);
+    expect(rows.slice(2)).toEqual([
+      { label: "Provider", value: "Dr Gagnon / Dr Sen" },
+      { label: "Operatory", value: "Op 1 / Op 2" },
+    ]);
   });
 
   it.each<[(text: string) => unknown, string, unknown]>([
