@@ -105,3 +105,24 @@ test.each([
 test("only a run that could not write says that nothing was changed", () => {
   expect(publicFailureDetail("[agentic] aborted", false)).toMatch(/Nothing was changed in your practice software\.$/);
 });
+
+const overloaded = "Error code: 529 - {'type': 'error', 'error': {'type': 'overloaded_error'}}";
+const noInternet = "httpx.ConnectError: [Errno 11001] getaddrinfo failed";
+
+test.each([
+  ["no answer", overloaded],
+  ["no answer", "Connection error."],
+  ["no answer", `Traceback (most recent call last):\n  File "a.py", line 3, in ask\n${noInternet}`],
+  ["no answer", "no result — engine output: raise error · x.APITimeoutError: Request timed out."],
+  ["a fault", "Error code: 400 - {'type': 'error'}"],
+  ["a fault", `Traceback (most recent call last):\n${overloaded}\nKeyError: 'patient'`],
+  ["a fault", "requests.exceptions.HTTPError: 503 Server Error for url: http://localhost:30222/api"],
+  ["a fault", `pymysql.err.OperationalError: (2003, "Can't connect to 'SERVER' ([Errno 11001] getaddrinfo failed)")`],
+  ["a fault", "OSError: [WinError 112] There is not enough space on the disk"],
+  ["the agent's", "Error: the chart is locked."],
+  ["the agent's", "Open Dental says: Error code: 503 - Connection error."],
+  ["the agent's", "SQLError came up in a dialog, and I closed it."],
+  ["the agent's", "Timed out waiting for the chart to open."],
+])("the model service's silence is told from other faults, and from the agent's own words: %s, %s", (whose, said) => {
+  expect(/AI service/.test(publicFailureDetail(said) ?? "")).toBe(whose === "no answer");
+});

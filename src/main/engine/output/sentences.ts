@@ -24,9 +24,13 @@ export function publicFailureDetail(detail: string, mayHaveWritten = true): stri
   if (!text) return null;
   const [, done, total] = /\breplay: (\d+)\/(\d+) patients\b/.exec(text) ?? [];
   if (done && total) return `${done} of ${total} patients were imported before the agent stopped.`;
-  if (!INTERNAL_MARKERS.some((marker) => marker.test(text))) return text;
-  const stopped = "The agent hit a problem it couldn't recover from and stopped safely.";
-  return mayHaveWritten ? stopped : `${stopped} Nothing was changed in your practice software.`;
+  const hasNoAnswer = matches(NO_ANSWER, text);
+  if (!hasNoAnswer && !matches(INTERNAL_MARKERS, text)) return text;
+  return [
+    "The agent hit a problem it couldn't recover from and stopped safely.",
+    ...(mayHaveWritten ? [] : ["Nothing was changed in your practice software."]),
+    ...(hasNoAnswer ? ["The AI service didn't answer: check the internet connection, or wait a few minutes."] : []),
+  ].join(" ");
 }
 
 export const RAN_TOO_LONG = "The automation ran too long and was stopped.";
@@ -41,6 +45,20 @@ export function withDoubt(said: string, whereToLook: string | null): string {
   const sentences = said.trim().replace(/[^.!?…]$/, "$&.");
   return `${sentences} The change may have been made: check ${whereToLook} before you try again.`.trim();
 }
+
+function matches(patterns: RegExp[], text: string): boolean {
+  return patterns.some((pattern) => pattern.test(text));
+}
+
+/**
+ * How the model service's client says that the service is busy, down or out of reach. The practice software's server has
+ * other words. Only the last line counts: after an earlier one the client has tried again.
+ */
+const NO_ANSWER = [
+  /^Connection error\.$/,
+  /^Request timed out(?:\.$| or interrupted\.)/,
+  /\b(?:API(?:Connection|Timeout)Error\b|httpx\.ConnectError: .*getaddrinfo|Error code: (?:429|5\d\d) - \{)[^\n·]*$/,
+];
 
 const INTERNAL_MARKERS = [
   /^\[[\w.:-]+\]/, // a leading tag
