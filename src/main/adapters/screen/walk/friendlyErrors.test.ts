@@ -38,6 +38,13 @@ describe("what a person reads of a failed walk", () => {
     expect(dentrix.friendlyError({ detail: "OUT OF TURNS", summary: {} }).detail).toBe("OUT OF TURNS");
   });
 
+  it("has no trace of the engine's program", () => {
+    const escalation_reason = 'Traceback (most recent call last):\n  File "a.py", line 3\nKeyError: 3';
+    const detail =
+      "The agent hit a problem it couldn't recover from and stopped safely. Nothing was changed in your practice software.";
+    expect(openDental.friendlyError({ detail: "", summary: { escalation_reason } }).detail).toBe(detail);
+  });
+
   it.each([
     ["", ""],
     ["SCREEN LOCKED", "Screen locked."],
