@@ -64,9 +64,8 @@ export const NEXT_PART = /[,;.:!?&()\n–—]| - |\b(?:and|then|also|plus|(?:you
 /** Where it may go on to another change. */
 export const GOES_ON = RegExp(`${NEXT_PART.source}|\\b(?:with|after|before|(?:in|on)?to)\\b`, "i");
 /** They ask for nothing by themselves. The letters are left of "p.m.", "D1110" and "Owen's". */
-export const SMALL_WORDS = `a at on in for from to an the of and with this next today tomorrow day morning afternoon week
-  noon time new current follow up appointment visit procedure patient provider dr chart number dob born op operatory room
-  chair column note code am pm m p d s`;
+export const SMALL_WORDS = `a at on in for from to an the of and with this next today tomorrow day week noon time new current follow up
+  appointment visit procedure patient provider dr chart number dob born op operatory room chair note code am pm m p d s`;
 /** Such words say that a text is French. A name begins with a capital, and is none. */
 export const FRENCH =
   /(?<!\p{L})(?:(?:[cdjlmnst]|qu)['’]\p{L}|(?:les?|une?|des|et|aux?|à|en|que|qui|est|dans|pour|avec|puis|la(?= \p{Ll})|a \p{Ll}+é)(?!\p{L}))/u;
