@@ -64,6 +64,7 @@ describe("a record read from the screen", () => {
 
   it.each<[Partial<PopularTaskResult>, string]>([
     [{ success: false, detail: "No such patient." }, "No such patient."],
+    [{ detail: "The chart was read.", rows: [] }, "The on-screen chart read did not complete."],
     [{ success: false, rows: [crown] }, "The on-screen chart read was partial."],
     [{ partial: true, rows: [crown] }, "The on-screen chart read was partial."],
   ])("says that it is not whole: %j", async (result, partialNote) => {
