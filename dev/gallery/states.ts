@@ -89,7 +89,10 @@ export function recordedStates(now = Date.now()): Record<string, OverlayState> {
         title: "Teaching: Book a visit",
         startedAtMs: ago(83),
         captions: {
-          finals: ["First I look the patient up by birthday.", "Then I pick the chair."],
+          finals: [
+            "First I look the patient up by birthday, since there are two of that name, and the other one is her daughter.",
+            "Then I pick the chair.",
+          ],
           interim: "and now I set the length to",
         },
         inputs: [
