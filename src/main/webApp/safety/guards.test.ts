@@ -36,7 +36,9 @@ test.each([
   const preventDefault = vi.fn();
   for (const event of ["will-navigate", "will-redirect"]) page.emit(event, { url, isMainFrame: true, preventDefault });
   expect(preventDefault).toHaveBeenCalledTimes(inside ? 0 : 2);
-  expect(page.setWindowOpenHandler.mock.lastCall?.[0]({ url }).action).toBe(inside ? "allow" : "deny");
+  const titled = { overrideBrowserWindowOptions: { frame: true, titleBarStyle: "default", alwaysOnTop: false } };
+  const answer = inside ? { action: "allow", ...titled } : { action: "deny" };
+  expect(page.setWindowOpenHandler.mock.lastCall?.[0]({ url })).toMatchObject(answer);
   expect(electron.shell.openExternal).toHaveBeenCalledTimes(inside ? 0 : 3);
 
   const { setPermissionCheckHandler, setPermissionRequestHandler } = electron.session.defaultSession;
