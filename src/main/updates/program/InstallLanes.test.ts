@@ -157,3 +157,16 @@ test("a run that begins while the page lets go, or a withdrawal then, calls the 
   await pass(MINUTE);
   expect(world).toMatchObject({ card: null, quits: [], recorder: true });
 });
+
+test("the log says once that a failing probe keeps an update waiting", async () => {
+  const { lanes, world } = lanesAt(2);
+  const said = vi.spyOn(process.stderr, "write");
+  Object.defineProperty(world, "idle", {
+    get() {
+      throw new Error("no answer");
+    },
+  });
+  lanes.stage("1.0.1", false);
+  await pass(HOUR);
+  expect([said.mock.calls.filter(([line]) => String(line).includes("no answer")).length, world.quits]).toEqual([1, []]);
+});
