@@ -93,6 +93,7 @@ describe("a lasting grant covers what the person has asked for", () => {
     ["booking", "Book Owen", booked("Book Owen 🗑️ #103")],
     ["note", "Note que Théo a peur des aiguilles"],
     ["reschedule", "Push back the morning", { goal: "Push back the morning" }],
+    ["reschedule", "Push Friday morning back an hour", { goal: "Push Friday morning back an hour" }],
     ["reschedule", "Reschedule Dr Gagnon's Friday", { goal: "Reschedule Dr Gagnon's Friday" }],
   ])("and no %s by %j", (kind, messages, change) => {
     expect(isAskedFor(kind, messages.split("|"), change)).toBe(false);
@@ -118,25 +119,36 @@ describe("a card's rows", () => {
 
   it("take no one patient, room or dentist for the other", () => {
     const rows = approvalRowsForWorkflow({
-      userRequest: "swap Owen Whitford and Priya Raman, Dr Gagnon with Dr Sen",
+      userRequest: "swap Owen Whitford and Priya Raman from Dr Gagnon to Dr Sen",
       resolved: "Owen Whitford #102 in op 1; Priya Raman #103, DOB 1992-03-04 in op 2",
     });
     expect(rows.slice(2)).toEqual([
       { label: "Provider", value: "Dr Gagnon / Dr Sen" },
       { label: "Operatory", value: "Op 1 / Op 2" },
     ]);
+    const userRequest = "book Owen Whitford at 2 pm with Dr Gagnon, and call him at 10 am";
+    expect(approvalRowsForWorkflow({ userRequest }).slice(1)).toEqual([
+      { label: "Patient", value: "Owen Whitford" },
+      { label: "Provider", value: "Dr Gagnon" },
+    ]);
   });
 
   it.each<[(text: string) => unknown, string, unknown]>([
     [extractDate, "2026-02-30, or Sept. 3rd, 2027", "3 September 2027"],
     [extractDate, "birth date 1948-01-19; 2026-03-05", "Thursday 5 March 2026"],
+    [extractDate, "crown on #14 Jan 12", "12 January"],
     [extractPatient, "Owen Whitford; 2026-03-05; Priya Raman, DOB 1992-03-04", null],
+    [extractPatient, "Dre Amélie Bouchard; Mary Ann Lee Recall; #30 crown", { name: "Mary Ann Lee" }],
     [extractPatient, "Pieter van der Berg #113; Claire Gagnon", null],
+    [extractPatient, "Margaret O'Dell (Peggy) #105; check #4471", { name: "Margaret O'Dell", number: "105" }],
     [extractPatient, "Ana Maria De La Cruz (DOB 1966-07-08)", { name: "Ana Maria De La Cruz", dob: "1966-07-08" }],
     [extractPatient, "Owen J. Whitford, chart 102; Claire Gagnon", { name: "Owen J. Whitford", number: "102" }],
     [extractPatient, "crowns on #14 and tooth #15 for Owen Whitford #102", { name: "Owen Whitford", number: "102" }],
     [extractDate, "Owen Whitford · #102 (1957-11-02), next Monday (2033-05-02)", "Monday 2 May 2033"],
+    [extractPatient, "Put Owen Whitford on Friday", { name: "Owen Whitford" }],
     [extractPatient, "Book Owen Whitford Friday", { name: "Owen Whitford" }],
+    [extractPatient, "Book Owen Whitford Jan 12", { name: "Owen Whitford" }],
+    [extractPatient, "Book Mary Ann Kelly New Patient", null],
     [extractPatient, "change his insurance from Blue Cross to Sun Life Financial", null],
     [extractDate, "3 decayed teeth, marked 4 times", null],
     [extractDate, "the day after tomorrow", "Day after tomorrow"],
@@ -147,7 +159,7 @@ describe("a card's rows", () => {
     [extractTime, "9:15 a. m.", "9:15 am"],
     [extractTime, "move her to 2:15", "2:15 pm"],
     [extractTime, "02:15", "2:15 am"],
-    [extractOperatory, "open the chart", null],
+    [extractOperatory, "open the chart, make room for a post-op check", null],
     [extractOperatory, "in op2", "Op 2"],
     [extractOperatory, "operatory #B", "Op B"],
     [extractProcedures, "d0120 procedures: two fillings; crown", "D0120, two fillings"],
