@@ -16,7 +16,9 @@ const NAME_AND_DATE = RegExp(
   "gu",
 );
 
-const MONTH = `(?<month>${[...MONTHS, ...MONTHS.map((name) => name.slice(0, 3)), "Sept"].join("|")})\\b\\.?`;
+/** Whole and short, for a pattern. */
+export const ANY_MONTH = [...MONTHS, ...MONTHS.map((name) => name.slice(0, 3)), "Sept"].join("|");
+const MONTH = `(?<month>${ANY_MONTH})\\b\\.?`;
 const DAY = "(?<!#)(?<day>\\d{1,2})(?:st|nd|rd|th)?\\b";
 const YEAR = "(?:,?\\s*(?<year>\\d{4})\\b)?";
 const DAY_AND_MONTH = [`\\b${DAY}\\s+${MONTH}${YEAR}`, `\\b${MONTH}\\s+${DAY}${YEAR}`].map((form) => RegExp(form, "i"));

@@ -1,7 +1,7 @@
 // The facts of a task on screen, picked out of its words for the approval card.
 import type { ApprovalRow } from "../../../shared/channels/clinic/askAnything.ts";
 import { oneLine } from "../../../shared/text.ts";
-import { BIRTH_DATE, extractDate, extractTime, formatIsoDate, MONTHS, WEEKDAYS } from "./datesAndTimes.ts";
+import { ANY_MONTH, BIRTH_DATE, extractDate, extractTime, formatIsoDate, MONTHS, WEEKDAYS } from "./datesAndTimes.ts";
 
 type Extract = (text: string) => string | null;
 
@@ -20,8 +20,7 @@ const FROM_OR_TO = RegExp(`\\b(?:from|to) ${WORD}(?:,? ${WORD})*`, "gu");
 /** As in "Book Owen Whitford" */
 const ORDER =
   /\b(?:Add|Archive|Attach|Book|Bump|Cancel|Change|Chart|Delete|Enter|Give|Inactivate|Make|Merge|Move|Note|Push|Put|Remove|Reschedule|Schedule|Send|Set|Shift|Swap|Switch|Update) (?=\p{Lu})/gu;
-const SHORT_MONTHS = MONTHS.map((name) => name.slice(0, 3));
-const DAY = RegExp(`\\b(?:${WEEKDAYS.join("|")}|(?:${[...MONTHS, ...SHORT_MONTHS].join("|")})(?= \\d))\\b`, "g");
+const DAY = RegExp(`\\b(?:${WEEKDAYS.join("|")}|(?:${ANY_MONTH})(?= \\d))\\b`, "g");
 const NO_NAME = RegExp(`^(?:${[...MONTHS, "Request", "Resolved", "Anything"].join("|")})[ ,]`);
 const PATIENT_NUMBER =
   /(?:(?<!\b(?:appointment|check|claim|op|operatory|room|chair) ?)#(?=\d{3})|\bchart(?: number| no\.?| #)? ?|\bpatient (?:number|id|#) ?)(\d{1,10})\b/i;
@@ -101,7 +100,7 @@ export function extractProvider(text: string): string | null {
   return doctor ? `Dr ${doctor[1]}` : (OTHER_PROVIDER.exec(text)?.[1] ?? null);
 }
 
-/** A code that touches its word begins with a digit: "op2" is one, "open" is none. */
+/** As in "op2", "room 2b" and "chair C". "Open" and "post-op check" name none. */
 export function extractOperatory(text: string): string | null {
   const [, word = "", code] =
     /\b(operatory|op|room|chair)(?:\s*#\s*|\s+|(?=\d))([a-z]*\d[a-z\d]*|[b-z])\b/i.exec(text) ?? [];
